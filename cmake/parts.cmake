@@ -5,13 +5,12 @@
 #   NAME/bench/*.cpp   NAME-bench, run by './dev bench NAME'
 include(GoogleTest)
 find_package(GTest)
-find_package(benchmark)
 
 # What every test runs with. Memory that was freed is overwritten: whoever still uses it fails at once.
 set(VELMO_TEST_PROPERTIES TIMEOUT 900 ENVIRONMENT MALLOC_PERTURB_=64)
 
 # The programs are built where these are missing. Tests and benchmarks are configured there too, but can't be built.
-foreach(needed GTest::gmock GTest::gmock_main benchmark::benchmark)
+foreach(needed GTest::gmock GTest::gmock_main)
   if(NOT TARGET ${needed})
     add_library(${needed} INTERFACE IMPORTED GLOBAL)
   endif()

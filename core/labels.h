@@ -18,6 +18,7 @@ inline constexpr std::string_view room = "velmo/room/v1";   ///< deriving a room
 inline constexpr std::string_view database_key = "velmo/dbkey/v1";   ///< wrapping the database key
 inline constexpr std::string_view vault = "velmo/vault/v1";          ///< the PIN vault
 inline constexpr std::string_view record = "velmo/record/v1";        ///< signing group records
+inline constexpr std::string_view key = "velmo/key/v1";              ///< vouching for one's own message key
 inline constexpr std::string_view pad = "velmo/pad/v1";              ///< naming shared notes on the server
 inline constexpr std::string_view safety_number = "velmo/safety/v1"; ///< the number that two people compare
 

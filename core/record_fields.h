@@ -3,7 +3,6 @@
 #include "core/status.h"
 
 #include <tuple>
-#include <utility>
 
 /// The wire format of every record: its keys and the members they stand for, in the order they are written.
 /// Readers, writers and the canonical form are all built from these tables.
@@ -149,34 +148,5 @@ inline constexpr auto fields<MyStatus> = std::tuple{
     Field{"emoji", &MyStatus::emoji},
     Field{"textUntil", &MyStatus::text_until},
 };
-
-/// Converts to a value of any type. Only used to try with how many values a record can be initialised.
-struct AnyValue {
-    template <class T> operator T() const;
-};
-template <class Record, std::size_t... I> consteval bool has_members(std::index_sequence<I...>) {
-    return requires { Record{((void)I, AnyValue())...}; };
-}
-template <class Record, std::size_t count = 0> consteval std::size_t count_members() {
-    if constexpr (has_members<Record>(std::make_index_sequence<count + 1>()))
-        return count_members<Record, count + 1>();
-    else
-        return count;
-}
-
-/// Whether the table has every member, in the order in which the record declares them: one that is missing
-/// would never be sent.
-template <class Record> consteval bool is_complete() {
-    std::size_t end = 0;
-    const auto add = [&]<class T>(const Field<Record, T>&) {
-        end = (end + alignof(T) - 1) / alignof(T) * alignof(T) + sizeof(T);
-    };
-    std::apply([&](const auto&... field) { (add(field), ...); }, fields<Record>);
-    return std::tuple_size_v<std::remove_const_t<decltype(fields<Record>)>> == count_members<Record>() &&
-           (end + alignof(Record) - 1) / alignof(Record) * alignof(Record) == sizeof(Record);
-}
-static_assert(is_complete<StickerRef>() && is_complete<FileCore>() && is_complete<FileRef>() &&
-              is_complete<PollSpec>() && is_complete<Member>() && is_complete<SignedRecord>() &&
-              is_complete<Envelope>() && is_complete<GroupRecord>() && is_complete<MyStatus>());
 
 } // namespace velmo

@@ -59,6 +59,10 @@ std::string presence_statement(std::string_view call_id, std::string_view prover
     return statement_of(labels::who, {call_id, prover, recipient, display_name});
 }
 
+std::string key_statement(const PublicKey& x25519_key) {
+    return statement_of(labels::key, {b64url(x25519_key)});
+}
+
 StatementProof auth_proof(const Identity& identity, std::string_view nonce) {
     return sign_statement(identity, auth_statement(nonce));
 }

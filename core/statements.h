@@ -29,6 +29,8 @@ std::string host_statement(std::string_view room_id, std::string_view nonce);
 std::string relay_statement(std::string_view room_id, std::string_view nonce);
 std::string presence_statement(std::string_view call_id, std::string_view prover, std::string_view recipient,
                                std::string_view display_name);
+/// Says which key somebody receives messages with.
+std::string key_statement(const PublicKey& x25519_key);
 
 /// Answers the account server's challenge.
 StatementProof auth_proof(const Identity& identity, std::string_view nonce);

@@ -30,7 +30,7 @@ std::optional<std::string> trimmed_or_none(const std::optional<std::string>& tex
     if (!text)
         return std::nullopt;
     auto cleaned = clip(trim(*text), clusters);
-    return cleaned.empty() ? std::nullopt : std::optional(std::move(cleaned));
+    return is_blank(cleaned) ? std::nullopt : std::optional(std::move(cleaned));
 }
 
 } // namespace
@@ -54,6 +54,18 @@ std::string_view trim_end(std::string_view text) {
     for (std::size_t previous = end; end > 0 && is_space(utf8::take_back(text, previous));)
         end = previous;
     return text.substr(0, end);
+}
+
+bool is_blank(std::string_view text) {
+    constexpr char32_t empty_braille_cell = 0x2800;
+    for (std::size_t position = 0; position < text.size();) {
+        const auto character = utf8::take(text, position);
+        const auto code = static_cast<UChar32>(character);
+        if (!is_space(character) && !u_hasBinaryProperty(code, UCHAR_DEFAULT_IGNORABLE_CODE_POINT) &&
+            (U_GET_GC_MASK(code) & (U_GC_CC_MASK | U_GC_CF_MASK)) == 0 && character != empty_braille_cell)
+            return false;
+    }
+    return true;
 }
 
 std::string clip(std::string_view text, std::size_t count) {
@@ -126,7 +138,7 @@ std::string clean_title(std::string_view title) {
     std::string joined;
     for (const auto line : lines(title))
         (joined += joined.empty() ? "" : " ") += line;
-    return clip(trim(joined), 64);
+    return is_blank(joined) ? std::string() : clip(trim(joined), 64);
 }
 
 std::optional<std::string> emoji_only(std::string_view text) {

@@ -17,6 +17,9 @@ bool is_letter_or_digit(char32_t character);
 /// Removes white space (as defined by Unicode) at both ends.
 std::string_view trim(std::string_view text);
 std::string_view trim_end(std::string_view text);
+/// Whether nothing of a text can be seen. A name may consist of a single pasted mark that only sets its
+/// direction.
+bool is_blank(std::string_view text);
 /// The first `count` clusters of a text.
 std::string clip(std::string_view text, std::size_t count);
 /// Whether the text has more than `count` clusters; reads no further than needed.

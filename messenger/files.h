@@ -78,8 +78,8 @@ std::filesystem::path account_folder(const Messenger& messenger);
 namespace operations {
 
 /// Returns the id of the new message as soon as it is in the chat. From then on the file is read and sent
-/// whatever happens to the program, but must stay at its path until it has been read. Files and texts sent
-/// one after the other keep their order.
+/// whatever happens to the program. If that ends first, the file is looked for at its path after the next
+/// start, and must be unchanged. Files and texts sent one after the other keep their order.
 Operation<std::string> send_file(Messenger& messenger, std::string conversation, OutgoingFile file);
 /// Fetches a file that isn't on this PC, from wherever it is available. Events report the progress.
 Operation<> fetch_file(Messenger& messenger, std::string id);

@@ -190,6 +190,7 @@ void sort_by_fitness(std::vector<CameraFormat>& formats, const CameraFormat& wan
         return std::tuple_cat(unfitness(formats[place], wanted), std::tuple(place));
     });
     std::vector<CameraFormat> sorted;
+    sorted.reserve(formats.size());
     for (const auto place : places)
         sorted.push_back(formats[place]);
     formats = std::move(sorted);

@@ -1,6 +1,7 @@
 #include "rtc/screen_capturer.h"
 
 #include "rtc/screens.h"
+#include "rtc/x_errors.h"
 
 #include <fmt/format.h>
 
@@ -22,12 +23,6 @@
 namespace velmo::rtc {
 namespace {
 
-/// Windows can be closed while they are being captured. By default, Xlib ends the program over such an error.
-void survive_closed_windows() {
-    static const auto former = XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
-    std::ignore = former;
-}
-
 /// When the last connection to the X server is closed, libXext frees its list of connections, even while
 /// another thread is adding one. So one stays open.
 void keep_connected() {
@@ -40,7 +35,7 @@ void keep_connected() {
 }
 
 webrtc::DesktopCaptureOptions options() {
-    survive_closed_windows();
+    survive_x_errors();
     if (!desktop_asks_itself())
         keep_connected();
     ::rtc::LogMessage::LogToDebug(::rtc::LS_NONE); // otherwise it writes to standard error
@@ -127,7 +122,7 @@ private:
 void read_property(std::int64_t window, const char* name, const char* type, int format,
                    const std::function<void(const unsigned char*, std::size_t)>& take) {
     constexpr int longest = 256; // in pieces of 32 bits
-    survive_closed_windows();
+    survive_x_errors();
     const std::unique_ptr<Display, decltype(&XCloseDisplay)> display(XOpenDisplay(nullptr), XCloseDisplay);
     if (!display)
         return;

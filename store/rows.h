@@ -87,10 +87,9 @@ struct ConversationRow : Record<ConversationRow> {
     std::optional<std::int64_t> joined_at = {};
     bool left = false; ///< the user left
     bool history = true;
-    std::int64_t roster_ts = 0;
-    std::optional<std::string> sync_cursor = {};
-    bool hist_done = false;
-    bool invite = false; ///< not accepted yet
+    std::int64_t roster_ts = 0; ///< the time of the newest change
+    bool hist_done = false;     ///< the user has had a group's history to its beginning
+    bool invite = false;        ///< not accepted yet
     std::optional<std::string> invited_by = {};
     std::int64_t heard_ts =
         0; ///< the latest time given with a change of the chat, even if the change was rejected
@@ -99,6 +98,11 @@ struct ConversationRow : Record<ConversationRow> {
         {}; ///< when the user, as the owner, tells everybody the current state of the group
     /// The latest time given with a message by others, according to their clocks.
     std::int64_t written_ts = 0;
+    /// The time of the change that the newest one of a group is based on; nothing if its author didn't say.
+    std::optional<std::int64_t> roster_since = {};
+    /// Since when the user has been in a group, until they have asked twice for what was said before.
+    std::optional<std::int64_t> arrived_at = {};
+    std::int64_t arrival_heard_at = 0; ///< when they learned of it
 
     /// A new, empty chat.
     static ConversationRow make(std::string id, ChatKind kind, std::optional<std::string> peer,
@@ -121,7 +125,6 @@ struct ConversationRow : Record<ConversationRow> {
         column("left", &ConversationRow::left),
         column("history", &ConversationRow::history),
         column("rosterTs", &ConversationRow::roster_ts),
-        column("syncCursor", &ConversationRow::sync_cursor),
         column("histDone", &ConversationRow::hist_done),
         column("invite", &ConversationRow::invite),
         column("invitedBy", &ConversationRow::invited_by),
@@ -129,6 +132,9 @@ struct ConversationRow : Record<ConversationRow> {
         column("photoId", &ConversationRow::photo_id),
         column("answerAt", &ConversationRow::answer_at),
         column("writtenTs", &ConversationRow::written_ts),
+        column("rosterSince", &ConversationRow::roster_since),
+        column("arrivedAt", &ConversationRow::arrived_at),
+        column("arrivalHeardAt", &ConversationRow::arrival_heard_at),
     };
 };
 

@@ -572,6 +572,45 @@ ALTER TABLE sharedNote ADD COLUMN deleted TEXT NOT NULL DEFAULT '';
 UPDATE sharedNote SET known = common;
 )sql";
 
+constexpr const char* bases_of_group_changes = "ALTER TABLE conversation ADD COLUMN rosterSince INTEGER";
+
+/// The cursor contained a line "TIME|ID" for each gap. In one of them, the id could be "@" and the time when
+/// the user learned that they had come at the first time.
+constexpr const char* gaps_in_histories = R"sql(
+CREATE TABLE historyGap (
+    conv TEXT NOT NULL,
+    ts INTEGER NOT NULL,
+    id TEXT NOT NULL,
+    PRIMARY KEY (conv, ts, id)
+);
+ALTER TABLE conversation ADD COLUMN arrivedAt INTEGER;
+ALTER TABLE conversation ADD COLUMN arrivalHeardAt INTEGER NOT NULL DEFAULT 0;
+WITH RECURSIVE line(conv, gap, rest) AS (
+    SELECT id, '', syncCursor || char(10) FROM conversation WHERE syncCursor <> ''
+    UNION ALL
+    SELECT conv, substr(rest, 1, instr(rest, char(10)) - 1), substr(rest, instr(rest, char(10)) + 1)
+    FROM line WHERE rest <> '')
+INSERT OR IGNORE INTO historyGap
+SELECT conv, CAST(substr(gap, 1, instr(gap, '|') - 1) AS INTEGER), substr(gap, instr(gap, '|') + 1)
+FROM line WHERE gap LIKE '%|%';
+UPDATE conversation SET (arrivedAt, arrivalHeardAt) =
+    (SELECT ts, CAST(substr(historyGap.id, 2) AS INTEGER) FROM historyGap
+     WHERE conv = conversation.id AND historyGap.id LIKE '@%')
+WHERE id IN (SELECT conv FROM historyGap WHERE id LIKE '@%');
+DELETE FROM historyGap WHERE id LIKE '@%';
+ALTER TABLE conversation DROP COLUMN syncCursor;
+)sql";
+
+/// Where to find the contents of sent files that haven't been read yet.
+constexpr const char* origins_of_files = R"sql(
+CREATE TABLE fileOrigin (
+    file TEXT PRIMARY KEY NOT NULL REFERENCES file(id) ON DELETE CASCADE,
+    path BLOB NOT NULL,
+    modified INTEGER NOT NULL,
+    forwarded TEXT NOT NULL
+);
+)sql";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -602,6 +641,9 @@ constexpr std::array steps{
     ids_as_sent,
     groups_against_inventions,
     copies_of_notes,
+    bases_of_group_changes,
+    gaps_in_histories,
+    origins_of_files,
 };
 
 } // namespace

@@ -1,4 +1,5 @@
 #pragma once
+#include "core/at_end.h"
 #include "core/bytes.h"
 #include "core/try.h"
 
@@ -232,18 +233,6 @@ private:
 
 Error no_rows();
 
-/// Rolls back an open transaction when the scope ends, however it is left.
-class RollbackAtEnd {
-public:
-    explicit RollbackAtEnd(Connection& connection) : m_connection(connection) {}
-    RollbackAtEnd(const RollbackAtEnd&) = delete;
-    RollbackAtEnd& operator=(const RollbackAtEnd&) = delete;
-    ~RollbackAtEnd() { m_connection.rollback(); }
-
-private:
-    Connection& m_connection;
-};
-
 template <typename... Parameters>
 Result<Statement> Connection::start(std::string_view sql, const Parameters&... parameters) {
     auto statement = TRY(Statement::prepare(*m_state, sql, sizeof...(Parameters)));
@@ -307,7 +296,7 @@ std::invoke_result_t<Body, Connection&> Connection::write(Body&& body) {
         return body(*this);
     if (auto begun = begin_write(); !begun)
         return Outcome(std::unexpect, std::move(begun).error());
-    RollbackAtEnd rollback(*this);
+    const AtEnd roll_back([this] { rollback(); });
     Outcome outcome = body(*this);
     if (!outcome)
         return outcome;

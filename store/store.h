@@ -1,4 +1,5 @@
 #pragma once
+#include "core/at_end.h"
 #include "core/secret.h"
 #include "core/verify.h"
 #include "store/reentrant_lock.h"
@@ -132,7 +133,7 @@ auto Store::read_with(Reader& reader, Body&& body, const std::source_location& c
     using Outcome = decltype(transaction::outcome(std::invoke(body, db)));
     if (auto begun = transaction::begin_read(db); !begun)
         return Outcome(std::unexpect, std::move(begun).error());
-    sqlite::RollbackAtEnd rollback(db);
+    const AtEnd roll_back([&db] { db.rollback(); });
     return transaction::outcome(std::invoke(body, db));
 }
 

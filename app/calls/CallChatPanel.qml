@@ -167,7 +167,7 @@ FocusScope {
                 focus: true
                 color: "white"
                 placeholderText: "Message"
-                placeholderTextColor: Qt.rgba(1, 1, 1, 0.5)
+                placeholderTextColor: Qt.rgba(1, 1, 1, 0.6)
                 text: panel.chat.draft
                 onTextEdited: panel.chat.draft = text
                 onAccepted: panel.chat.send()

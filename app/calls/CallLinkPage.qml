@@ -94,7 +94,7 @@ Page {
         width: parent.width - 20
         visible: text !== ""
         text: links.failure !== "" ? links.failure : page.inCall ? "You're in a call." : ""
-        color: links.failure !== "" ? Theme.red : Theme.textSecondary
+        color: links.failure !== "" ? Theme.redText : Theme.textSecondary
         font.pixelSize: Theme.Compact
         Accessible.role: Accessible.AlertMessage
     }

@@ -2,7 +2,7 @@ import QtQuick
 import velmo
 
 // Marks a button whose device is missing.
-Rectangle {
+Pill {
     required property bool shown
 
     visible: shown
@@ -10,7 +10,6 @@ Rectangle {
     anchors.top: parent.top
     width: 13
     height: width
-    radius: width / 2
     color: Theme.orange
 
     Label {

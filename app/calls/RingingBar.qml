@@ -12,6 +12,13 @@ CallBar {
 
     objectName: "incoming-call"
     symbol: item.video ? "video" : "phone-incoming"
+    Component.onCompleted: ScreenReaders.tell(bar, `${item.line}: ${item.name}. Control Shift A accepts it.`)
+
+    // Enter only answers while nothing else needs it.
+    ActionHandler {
+        action: ActionHandler.AnswerCall
+        onTriggered: bar.calls.answer(bar.item.call)
+    }
 
     Avatar {
         identity: bar.item.caller

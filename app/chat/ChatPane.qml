@@ -29,7 +29,7 @@ FocusScope {
     function goOnWriting() {
         if (view.group.left)
             messages.list.forceActiveFocus();
-        else if (!selecting && !covered && !stickers.open)
+        else if (!selecting && !covered && !stickers.shown)
             composer.takeFocus();
     }
     function findNext(older) {
@@ -104,14 +104,12 @@ FocusScope {
         y: banners.y + banners.height
         width: parent.width
     }
-    Loader {
+    ViewLoader {
         id: findBar
-        readonly property bool open: pane.view.find.active
-
-        visible: open
+        shown: pane.view.find.active
         y: todoBar.y + todoBar.height
         width: parent.width
-        onOpenChanged: open ? setSource("FindBar.qml", { view: pane.view }) : setSource("")
+        onShownChanged: load("FindBar.qml", { view: pane.view })
     }
     Loader {
         id: progress
@@ -184,16 +182,15 @@ FocusScope {
             function onFilesPicked(files) { pane.view.attachments.add(files); }
         }
     }
-    Loader {
+    ViewLoader {
         id: stickers
-        readonly property bool open: pane.view.stickers.panelOpen
-
-        focus: open
+        shown: pane.view.stickers.panelOpen
+        focus: shown
         x: Math.max(8, parent.width - width - 56)
         y: Math.max(8, composer.y - height - 4)
         width: Math.min(392, parent.width - 16)
         height: Math.min(440, composer.y - 12)
-        onOpenChanged: open ? setSource("StickerPicker.qml", { collection: pane.home.stickers, inWindow: pane.home.scripted }) : setSource("")
+        onShownChanged: load("StickerPicker.qml", { collection: pane.home.stickers, inWindow: pane.home.scripted })
         onLoaded: item.takeFocus()
         Connections {
             target: stickers.item
@@ -232,13 +229,11 @@ FocusScope {
         actions: pane.view.files
         inWindow: pane.home.scripted
     }
-    Loader {
+    ViewLoader {
         id: selectionBar
-        readonly property bool open: pane.selecting
-
-        visible: open
+        shown: pane.selecting
         anchors.bottom: parent.bottom
         width: parent.width
-        onOpenChanged: open ? setSource("SelectionBar.qml", { selection: pane.view.selection }) : setSource("")
+        onShownChanged: load("SelectionBar.qml", { selection: pane.view.selection })
     }
 }

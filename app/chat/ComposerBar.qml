@@ -118,7 +118,7 @@ FocusScope {
             x: 16
             width: parent.width - 32
             text: bar.view.notice
-            color: bar.view.noticeIsError ? Theme.red : Theme.textSecondary
+            color: bar.view.noticeIsError ? Theme.redText : Theme.textSecondary
             font.pixelSize: Theme.Small
             wrap: true
             Accessible.role: Accessible.AlertMessage
@@ -133,13 +133,11 @@ FocusScope {
                 onPicked: place => bar.composer.pickMention(place)
             }
         }
-        Loader {
-            readonly property bool answersOrEdits: bar.composer.task !== Composer.Writing
-
-            visible: answersOrEdits
+        ViewLoader {
+            shown: bar.composer.task !== Composer.Writing
             x: 14
             width: parent.width - 28
-            onAnswersOrEditsChanged: answersOrEdits ? setSource("ComposerSubject.qml", { composer: bar.composer }) : setSource("")
+            onShownChanged: load("ComposerSubject.qml", { composer: bar.composer })
         }
         RowLayout {
             x: 12
@@ -159,11 +157,9 @@ FocusScope {
                 onClicked: attachMenu.content.openAbove(attach)
                 Layout.alignment: Qt.AlignBottom
             }
-            Loader {
-                readonly property bool recording: bar.recording
-
-                visible: recording
-                onRecordingChanged: recording ? setSource("RecordingStrip.qml", { input: bar.voice }) : setSource("")
+            ViewLoader {
+                shown: bar.recording
+                onShownChanged: load("RecordingStrip.qml", { input: bar.voice })
                 Layout.fillWidth: true
             }
             Rectangle {

@@ -5,12 +5,11 @@ import velmo
 Item {
     property alias text: label.text
 
-    Rectangle {
+    Pill {
         anchors.horizontalCenter: parent.horizontalCenter
         y: 12
         width: label.implicitWidth + 20
         height: label.implicitHeight + 6
-        radius: height / 2
         color: Qt.alpha(Theme.text, 0.07 * Theme.text.a)
 
         Label {

@@ -50,7 +50,7 @@ Column {
 
             width: Math.min(implicitWidth, followUp.width - 18 - (retry.visible ? retry.width + 6 : 0), 480)
             text: explains ? "Not sent. " + followUp.row.view.failureText(followUp.row.item.error) : "Not sent."
-            color: Theme.red
+            color: Theme.redText
             font.pixelSize: Theme.Compact
             wrap: true
         }

@@ -48,7 +48,7 @@ Column {
                     id: author
                     width: parent.width
                     text: origin.row.item.quotedAuthor
-                    color: Contrast.readable(origin.row.item.quotedColor, Theme.background)
+                    color: Contrast.readable(origin.row.item.quotedColor, Theme.sidebar)
                     font.pixelSize: Theme.Small
                     font.weight: Font.DemiBold
                 }

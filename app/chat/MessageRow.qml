@@ -34,7 +34,7 @@ Item {
 
     implicitHeight: item.isNote ? day.height + 26 : contentTop + 3 + (narrow ? content.height + lineOfState : Math.max(content.height, leastHeight))
     Accessible.role: Accessible.ListItem
-    Accessible.name: item.isNote ? item.note : item.authorName + ", " + item.time + ": " + [item.file?.name, item.text].filter(Boolean).join(", ")
+    Accessible.name: item.spoken
 
     Rectangle {
         visible: message.marked || (message.hovered && !message.item.isNote)
@@ -94,7 +94,7 @@ Item {
             visible: message.item.startsGroup
             width: parent.width
             text: message.item.authorName
-            color: Contrast.readable(message.item.authorColor, Theme.background)
+            color: Contrast.readable(message.item.authorColor, Theme.sidebar) // also while the row is hovered
             font.weight: Font.DemiBold
         }
         Loader {

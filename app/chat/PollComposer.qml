@@ -71,7 +71,7 @@ Rectangle {
                         contentItem: TextField {
                             objectName: "poll-question"
                             placeholderText: "Ask a question"
-                            onTextEdited: composer.form.question = text
+                            onDisplayTextChanged: composer.form.question = displayText
                             onAccepted: composer.goTo(0)
                             Component.onCompleted: forceActiveFocus()
                         }
@@ -97,9 +97,8 @@ Rectangle {
                                 TextField {
                                     id: field
                                     objectName: "poll-option-" + row.index
-                                    text: row.item.text
                                     placeholderText: row.item.placeholder
-                                    onTextEdited: composer.form.setOption(row.index, text)
+                                    onDisplayTextChanged: composer.form.setOption(row.index, displayText)
                                     onAccepted: composer.goTo(row.index + 1)
                                     // Skips the remove button, which the next space would press.
                                     Keys.onTabPressed: remove.nextItemInFocusChain().forceActiveFocus(Qt.TabFocusReason)
@@ -146,7 +145,7 @@ Rectangle {
             Hint {
                 objectName: "poll-advice"
                 text: composer.form.failure || composer.form.advice
-                color: composer.form.failure !== "" ? Theme.red : Theme.textSecondary
+                color: composer.form.failure !== "" ? Theme.redText : Theme.textSecondary
                 Accessible.role: Accessible.AlertMessage
                 Layout.fillWidth: true
             }

@@ -17,7 +17,7 @@ Rectangle {
     component Explanation: Label {
         objectName: "recording-stopped"
         text: strip.stopped ? "The microphone stopped. Send what was recorded, or cancel." : "Recording paused. Send it, or cancel."
-        color: strip.stopped ? Theme.red : Theme.text
+        color: strip.stopped ? Theme.redText : Theme.text
         font.pixelSize: Theme.Small
         wrap: true
         Accessible.role: Accessible.AlertMessage

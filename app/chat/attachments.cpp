@@ -202,7 +202,7 @@ void Attachments::add_to_box(std::vector<PendingFile> files, bool some_are_missi
     if (m_view->home().visible_chat() != m_view->chat())
         return;
     if (!m_box) {
-        m_box = std::make_unique<SendBox>(m_view->composer()->take_text());
+        m_box = std::make_unique<SendBox>(m_view->composer()->move_text());
         connect(m_box.get(), &SendBox::cancelled, this, &Attachments::close);
         connect(m_box.get(), &SendBox::sent, this,
                 [this](const std::vector<PendingFile>& sent, const QString& caption) {
@@ -240,7 +240,7 @@ struct Attachments::Parcel {
 
 void Attachments::send(const std::vector<PendingFile>& files, const QString& caption) {
     Draft message{.text = caption.toStdString()};
-    Parcel parcel{.written = m_view->composer()->complete(message, caption)};
+    Parcel parcel{.written = m_view->composer()->hand_over(message, caption)};
     const bool needs_message =
         !caption.isEmpty() && (message.reply || files.size() > 1 || is_longer_than_a_message(caption));
     send(files, std::move(message), needs_message, std::move(parcel));
@@ -249,7 +249,7 @@ void Attachments::send(const std::vector<PendingFile>& files, const QString& cap
 
 void Attachments::send_as_file(const QString& text) {
     Draft message;
-    Parcel parcel{.written = m_view->composer()->complete(message, text)};
+    Parcel parcel{.written = m_view->composer()->hand_over(message, text)};
     send({PendingFile::of_bytes("Message.txt", bytes_of_array(text.toUtf8()))}, std::move(message), false,
          std::move(parcel));
 }

@@ -43,6 +43,40 @@ QString name_or(const std::string& name, const char* otherwise) {
     return name.empty() ? otherwise : QString::fromStdString(name);
 }
 
+/// What a file is, for people who can't see it.
+QString spoken_file(const ChatFile& file, Content::Kind kind) {
+    switch (kind) {
+    case Content::Picture:
+        return "Picture " + file.name();
+    case Content::Sticker:
+        return "Sticker " + file.sticker_emoji();
+    case Content::Voice:
+        return "Voice note, " + format_length(file.duration());
+    default:
+        return "File " + file.name();
+    }
+}
+
+/// The state that others see as an icon.
+QString spoken_status(MessageStatus status) {
+    switch (status) {
+    case MessageStatus::Queued:
+        return "waiting to be sent";
+    case MessageStatus::Sent:
+        return "sent";
+    case MessageStatus::Delivered:
+        return "delivered";
+    case MessageStatus::Read:
+        return "read";
+    case MessageStatus::Failed:
+        return "not sent";
+    case MessageStatus::Received:
+    case MessageStatus::Seen:
+        break;
+    }
+    return {};
+}
+
 } // namespace
 
 QString ChatItem::text() const {
@@ -107,6 +141,32 @@ QString ChatItem::edited() const {
     return QStringLiteral("Edited %1 at %2")
         .arg(locale::format_date(*message->edited_at, DateStyle::DayMonthYearShort),
              locale::format_time(*message->edited_at));
+}
+
+QString ChatItem::spoken_content() const {
+    if (is_note())
+        return note();
+    QStringList parts;
+    if (message->forwarded_from)
+        parts += "forwarded from " + in_its_own_direction(forwarded_from());
+    if (message->reply)
+        parts += QString("in reply to %1: %2").arg(in_its_own_direction(quoted_author()), quoted_text());
+    if (message->file)
+        parts += spoken_file(ChatFile{message}, content());
+    parts += text();
+    parts.removeAll({});
+    return in_its_own_direction(author_name()) + ": " + parts.join(", ");
+}
+
+QString ChatItem::spoken() const {
+    QStringList parts{day, spoken_content()};
+    if (!is_note()) {
+        parts += {time(), edited(), spoken_status(message->status)};
+        for (const ReactionGroup& group : message->reactions)
+            parts += QString("%1 %2").arg(QString::fromStdString(group.emoji)).arg(group.authors.size());
+    }
+    parts.removeAll({});
+    return parts.join(", ");
 }
 
 QString ChatItem::progress() const {

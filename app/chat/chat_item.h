@@ -62,6 +62,9 @@ struct ChatItem {
     Q_PROPERTY(QColor quotedColor READ quoted_colour)
 
     Q_PROPERTY(QString time READ time)
+    /// Everything about it for screen readers: the day if it is the first, who wrote what and when, and what
+    /// has become of it.
+    Q_PROPERTY(QString spoken READ spoken)
     /// When it was last edited, as text; empty if it never was.
     Q_PROPERTY(QString edited READ edited)
     Q_PROPERTY(bool disappears READ disappears)
@@ -112,6 +115,9 @@ public:
     QColor quoted_colour() const;
 
     QString time() const;
+    /// Only who wrote what.
+    QString spoken_content() const;
+    QString spoken() const;
     QString edited() const;
     bool disappears() const { return message->expires_at.has_value(); }
     bool has_failed() const { return message->status == MessageStatus::Failed; }

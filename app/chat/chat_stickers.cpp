@@ -34,19 +34,19 @@ bool ChatStickers::close() {
 void ChatStickers::send(const QString& set, const QString& sha) {
     if (m_view->chat().isEmpty())
         return;
-    const ChatItem answered = m_view->composer()->take_answered();
-    const auto reply = answered.message ? std::optional(answered.message->id) : std::nullopt;
+    const auto written = m_view->composer()->hand_over();
+    const auto reply = written.reply();
     const auto chat = m_view->chat().toStdString();
     const bool is_gif = set.isEmpty();
     Messenger& messenger = m_view->messenger();
     when_done(is_gif ? operations::send_gif(messenger, chat, reply, sha.toStdString())
                      : operations::send_sticker(messenger, chat, reply, set.toStdString(), sha.toStdString()),
-              this, [this, is_gif, chat = m_view->chat(), answered](const Result<std::string>& sent) {
+              this, [this, is_gif, written](const Result<std::string>& sent) {
                   if (sent)
                       return;
                   m_view->show_error((is_gif ? "The GIF didn't go: " : "The sticker didn't go: ") +
                                      QString::fromStdString(sent.error().message()));
-                  m_view->composer()->give_back({.chat = chat, .answered = answered});
+                  m_view->composer()->give_back(written);
               });
     close();
     m_view->scroll_to_end();

@@ -16,6 +16,7 @@
 #include "app/content/voice_player.h"
 #include "app/locale/texts.h"
 #include "app/model/window_thread.h"
+#include "app/ui/screen_readers.h"
 #include "messenger/chats.h"
 #include "messenger/contacts.h"
 
@@ -67,6 +68,7 @@ void ChatView::componentComplete() {
         if (chat == m_chat)
             reload_soon();
     });
+    connect(&app(), &AppModel::messageArrived, this, &ChatView::read_aloud);
     app().follow(this, [this](const events::Dropped& refused) {
         if (refused.conversation == m_chat.toStdString())
             show_error(failureText(QString::fromStdString(refused.reason)));
@@ -311,6 +313,17 @@ bool ChatView::closePollForm() {
     Q_EMIT pollFormChanged();
     Q_EMIT composerWanted();
     return true;
+}
+
+/// Who uses a screen reader would otherwise have to look for an answer. A reaction is no message of its own.
+void ChatView::read_aloud(const events::MessageArrived& arrived) {
+    if (arrived.open != m_chat.toStdString() || m_home->visible_chat() != m_chat)
+        return;
+    QString text = QString::fromStdString(arrived.title + ": " + arrived.body);
+    if (auto message = views::message(messenger(), arrived.message))
+        text =
+            item_below(nullptr, std::make_shared<const MessageEntry>(std::move(*message))).spoken_content();
+    ScreenReaders::tell(m_list, text);
 }
 
 QString ChatView::failureText(const QString& reason) const {

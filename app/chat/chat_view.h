@@ -161,6 +161,7 @@ private:
     void load_more();
     bool has_new_own_message();
     void mark_read();
+    void read_aloud(const events::MessageArrived& arrived);
     void set_notice(const QString& text, bool is_error);
     void set_sought(const QString& message);
 

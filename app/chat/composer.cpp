@@ -85,7 +85,7 @@ void Composer::send() {
     m_told_typing.invalidate();
 }
 
-QString Composer::take_text() {
+QString Composer::move_text() {
     if (m_task == Editing)
         return {};
     const QString text = m_text.trimmed();
@@ -94,29 +94,32 @@ QString Composer::take_text() {
     return text;
 }
 
-Composer::Written Composer::complete(Draft& draft, const QString& text) {
-    Written written{.chat = m_chat, .text = text};
-    if (m_task == Editing)
-        return written;
-    written.answered = m_subject;
-    written.picks = m_mentions.move_to(draft);
-    if (m_subject.message)
-        draft.reply = m_subject.message->id;
-    set_task(Writing);
+std::optional<std::string> Composer::Written::reply() const {
+    return answered.message ? std::optional(answered.message->id) : std::nullopt;
+}
+
+Composer::Written Composer::hand_over(Draft& draft, const QString& text) {
+    auto written = hand_over();
+    written.text = text;
+    if (m_task != Editing) {
+        written.picks = m_mentions.move_to(draft);
+        draft.reply = written.reply();
+    }
     return written;
 }
 
-ChatItem Composer::take_answered() {
-    if (m_task != Answering)
-        return {};
-    const ChatItem answered = m_subject;
-    set_task(Writing);
-    return answered;
+Composer::Written Composer::hand_over() {
+    Written written{.chat = m_chat};
+    if (m_task == Answering) {
+        written.answered = m_subject;
+        set_task(Writing);
+    }
+    return written;
 }
 
 void Composer::send_message(const QString& text) {
     Draft draft{.text = text.toStdString()};
-    const Written written = complete(draft, text);
+    const Written written = hand_over(draft, text);
     when_done(operations::send_text(m_view->messenger(), m_chat.toStdString(), std::move(draft)), this,
               [this, written](const Result<std::string>& sent) {
                   if (sent)

@@ -49,21 +49,25 @@ public:
     /// pauses, because velmo may end without warning.
     void keep_draft();
 
-    /// Returns the text in order to continue with it elsewhere. An edit stays active, and the draft stays
-    /// until it is saved again.
-    QString take_text();
+    /// Empties the field, so that the text can be changed elsewhere before it is sent. An edit stays active,
+    /// and the draft stays until it is saved again.
+    QString move_text();
+
     /// What the user wrote for a message that is being sent. It comes back if that fails.
     struct Written {
         QString chat;
         QString text{};
         ChatItem answered{}; ///< the message being replied to; without one if there is none
         Mentions::Picks picks{};
+
+        /// The id of the message being replied to.
+        std::optional<std::string> reply() const;
     };
     /// Makes a draft reply to the message that the user chose, and mention the people named in its text.
     /// Resets both.
-    Written complete(Draft& draft, const QString& text);
-    /// The message being replied to, which is reset; an item without a message if there is none.
-    ChatItem take_answered();
+    Written hand_over(Draft& draft, const QString& text);
+    /// Does the same for a message without a text.
+    Written hand_over();
     /// Puts the text in front of what is written in that chat by now, or into its draft. Replies again to the
     /// same message, unless the user is doing something else.
     void give_back(const Written& written);

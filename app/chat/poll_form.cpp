@@ -1,6 +1,7 @@
 #include "app/chat/poll_form.h"
 
 #include "app/chat/chat_view.h"
+#include "app/locale/texts.h"
 #include "core/records.h"
 #include "core/text.h"
 
@@ -12,9 +13,9 @@ namespace {
 constexpr std::size_t fewest = PollSpec::fewest_options;
 constexpr std::size_t most = PollSpec::most_options;
 
-/// Clips a text to a number of characters, without splitting one.
+/// Clips a text to a number of characters, without splitting one. Empty if there is nothing to see.
 std::string beginning_of(const QString& text, std::size_t length) {
-    return text::clip(text.trimmed().toStdString(), length);
+    return is_blank(text) ? std::string() : text::clip(text.trimmed().toStdString(), length);
 }
 
 } // namespace

@@ -102,20 +102,19 @@ void VoiceInput::send() {
         return;
     set_state(Idle);
     m_view->show_notice({});
-    const ChatItem answered = m_view->composer()->take_answered();
-    const auto reply = answered.message ? std::optional(answered.message->id) : std::nullopt;
-    when_done(operations::send_voice_note(m_view->messenger(), reply), this,
-              [this, chat = m_chat, answered](const Result<bool>& sent) {
+    const auto written = m_view->composer()->hand_over();
+    when_done(operations::send_voice_note(m_view->messenger(), written.reply()), this,
+              [this, written](const Result<bool>& sent) {
                   Q_EMIT told(!sent ? "failed" : *sent ? "sent" : "too short");
                   if (sent)
                       return;
                   m_view->show_error("The voice message couldn't be sent: " +
                                      QString::fromStdString(sent.error().message()));
-                  if (chat != m_chat || m_starting || m_state != Idle)
+                  if (written.chat != m_chat || m_starting || m_state != Idle)
                       return;
                   take_up();
                   if (m_state == Paused)
-                      m_view->composer()->give_back({.chat = chat, .answered = answered});
+                      m_view->composer()->give_back(written);
               });
     m_view->scroll_to_end();
 }

@@ -207,7 +207,7 @@ Page {
                     Hint {
                         visible: text !== ""
                         text: deleting.failure
-                        color: Theme.red
+                        color: Theme.redText
                         Layout.fillWidth: true
                     }
                     Row {

@@ -11,14 +11,15 @@
 namespace velmo {
 namespace {
 
-QString outcome_of(const Result<Person>& added) {
-    if (added) {
-        if (added->state != ContactState::Active)
-            return "Request sent. It's in Requests until they accept.";
-        const QString name = one_line(added->display_name);
-        return "Added " + (name.isEmpty() ? "them" : in_its_own_direction(name));
-    }
-    switch (added.error().kind()) {
+QString outcome_of(const Person& added) {
+    if (added.state != ContactState::Active)
+        return "Request sent. It's in Requests until they accept.";
+    const QString name = one_line(added.display_name);
+    return "Added " + (name.isEmpty() ? "them" : in_its_own_direction(name));
+}
+
+QString reason_of(const MessengerError& error) {
+    switch (error.kind()) {
     case MessengerError::BadLink:
         return "That isn't a contact link";
     case MessengerError::OwnLink:
@@ -54,12 +55,30 @@ void ContactAdding::add() {
                       m_text.clear();
                       Q_EMIT textChanged();
                   }
-                  answer(outcome_of(added));
+                  answer(added ? outcome_of(*added) : reason_of(added.error()));
+                  if (!added || added->state == ContactState::Active)
+                      return;
+                  m_asked = QString::fromStdString(added->account);
+                  connect(m_app, &AppModel::contactsChanged, this, &ContactAdding::hear_of,
+                          Qt::UniqueConnection);
               });
+}
+
+/// Somebody may accept while the status still says that they haven't.
+void ContactAdding::hear_of(const QString& account) {
+    if (account != m_asked)
+        return;
+    const auto person = views::person(m_app->messenger(), account.toStdString());
+    if (!person || person->state != ContactState::Active)
+        return;
+    m_asked.clear();
+    m_status = outcome_of(*person);
+    Q_EMIT statusChanged();
 }
 
 void ContactAdding::answer(const QString& status) {
     m_status = status;
+    m_asked.clear();
     Q_EMIT statusChanged();
     Q_EMIT answered();
 }

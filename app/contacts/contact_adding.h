@@ -36,11 +36,13 @@ Q_SIGNALS:
 
 private:
     void answer(const QString& status);
+    void hear_of(const QString& account);
 
     AppModel* m_app = nullptr;
     QString m_own_link;
     QString m_text;
     QString m_status;
+    QString m_asked; ///< whose answer the status waits for
 };
 
 } // namespace velmo

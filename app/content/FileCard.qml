@@ -65,10 +65,11 @@ Clickable {
                 font.pixelSize: Theme.Small
             }
         }
-        // Has the same height in every state, so that the list doesn't move when the file arrives. It is missing in
-        // secret chats: there, a click on the card downloads the file, and nothing can be done with it afterwards.
+        // Has the same height in every state, so that the list doesn't move when the file arrives. It is missing if
+        // the file is lost, and in secret chats: there, a click on the card downloads the file, and nothing can be done
+        // with it afterwards.
         Item {
-            visible: !card.row.view.secret
+            visible: !card.row.view.secret && (card.file.here || card.file.underway || card.file.fetchable)
             width: parent.width
             height: 16
 

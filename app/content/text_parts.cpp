@@ -13,22 +13,31 @@ constexpr std::array<QStringView, 3> beginnings{u"https://", u"http://", u"www."
 /// Anything shorter is only the beginning of a link.
 constexpr int shortest = 9;
 
-/// Whether this is a Chinese, Japanese, Korean, Thai or Lao letter or mark. They often stand right next to a
-/// link.
-bool is_east_asian(QChar character) {
-    return (character >= u'\u0E00' && character <= u'\u0EFF') ||
+/// Whether this is a letter or mark of a script without spaces between its words, such as Thai and Chinese.
+/// They often stand right next to a link.
+bool needs_no_space(QChar character) {
+    return (character >= u'\u0E00' && character <= u'\u109F') ||
+           (character >= u'\u1780' && character <= u'\u17FF') ||
            (character >= u'\u2E80' && character <= u'\u9FFF') ||
            (character >= u'\uAC00' && character <= u'\uD7A3') ||
            (character >= u'\uFF00' && character <= u'\uFFEF');
 }
 
-/// Whether this is an Arabic comma, a “quotation mark” or the like. Next to a link, they belong to the
-/// sentence.
+/// Whether this is an Arabic comma, a “quotation mark” or the like.
 bool is_mark_beyond_ascii(QChar character) { return character.unicode() >= 0x80 && character.isPunct(); }
 
+/// Whether this is such a mark that also stands within words, and thus in addresses.
+bool is_part_of_words(QChar character) {
+    return character.category() == QChar::Punctuation_Dash || QStringView(u"’·׳״་").contains(character);
+}
+
+/// A link may follow a space, a bracket, a quotation mark or an emoji.
 bool may_stand_before(QChar character) {
-    return character.isSpace() || is_east_asian(character) || is_mark_beyond_ascii(character) ||
-           QStringView(u"([{<\"'").contains(character);
+    constexpr QChar emoji_ending = u'\uFE0F';
+    if (character.unicode() < 0x80)
+        return character.isSpace() || QStringView(u"([{<\"'").contains(character);
+    return needs_no_space(character) || character == emoji_ending ||
+           (!character.isLetterOrNumber() && !character.isMark());
 }
 
 /// Whether this mark changes the text direction, which can make an address look like a different one.
@@ -42,27 +51,39 @@ bool turns_text(QChar character) {
 bool reverses_text(QChar character) { return character == u'\u202D' || character == u'\u202E'; }
 
 bool ends_link(QChar character) {
-    return character.isSpace() || turns_text(character) ||
-           (is_east_asian(character) && !character.isLetterOrNumber() && !character.isMark());
+    constexpr QChar invisible_space = u'\u200B';
+    if (character.isSpace() || character == invisible_space || turns_text(character))
+        return true;
+    return !is_part_of_words(character) &&
+           (is_mark_beyond_ascii(character) ||
+            (needs_no_space(character) && !character.isLetterOrNumber() && !character.isMark()));
 }
 
 /// Returns the end of a link whose host name begins at `at`.
 qsizetype end_of_link(QStringView text, qsizetype at) {
     for (bool in_name = true; at < text.size() && !ends_link(text[at]); ++at) {
         in_name = in_name && !QStringView(u"/?#").contains(text[at]);
-        // A host name doesn't switch from Latin to East Asian letters, so this is where the sentence
-        // continues.
+        // A host name doesn't switch from Latin to Chinese letters, so this is where the sentence continues.
         const QChar before = text[at - 1];
-        if (in_name && is_east_asian(text[at]) && before.unicode() < 0x80 && before.isLetterOrNumber())
+        if (in_name && needs_no_space(text[at]) && before.unicode() < 0x80 && before.isLetterOrNumber())
             break;
     }
     return at;
 }
 
+/// Whether the last character closes a bracket that was opened within the address:
+/// "https://a.example/wiki/Velmo_(bird)"
+bool closes_own_bracket(QStringView candidate) {
+    const auto bracket = QStringView(u")]}>").indexOf(candidate.back());
+    return bracket >= 0 &&
+           candidate.count(QStringView(u"([{<")[bracket]) >= candidate.count(candidate.back());
+}
+
 /// Removes trailing punctuation and closing brackets, which aren't part of the address.
 QStringView without_closing_marks(QStringView candidate) {
-    while (!candidate.isEmpty() && (is_mark_beyond_ascii(candidate.back()) ||
-                                    QStringView(u".,;:!?)]}>'\"").contains(candidate.back())))
+    while (
+        !candidate.isEmpty() && !closes_own_bracket(candidate) &&
+        (is_mark_beyond_ascii(candidate.back()) || QStringView(u".,;:!?)]}>'\"").contains(candidate.back())))
         candidate.chop(1);
     return candidate;
 }

@@ -218,7 +218,7 @@ FocusScope {
             width: parent.width - 20
             visible: text !== ""
             text: change.failure
-            color: Theme.red
+            color: Theme.redText
             Accessible.role: Accessible.AlertMessage
             onTextChanged: {
                 if (text !== "")

@@ -102,11 +102,10 @@ Section {
                                 Layout.fillWidth: true
                                 Layout.maximumWidth: Math.ceil(implicitWidth)
                             }
-                            Rectangle {
+                            Pill {
                                 visible: row.item.role !== ""
                                 implicitWidth: badge.implicitWidth + 12
                                 implicitHeight: badge.implicitHeight + 2
-                                radius: height / 2
                                 color: row.item.isOwner ? Qt.alpha(Theme.accent, 0.2) : Theme.fill
 
                                 Label {

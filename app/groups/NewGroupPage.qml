@@ -49,7 +49,7 @@ ListPage {
                 contentItem: TextField {
                     objectName: "group-name"
                     placeholderText: "Group name"
-                    onTextEdited: group.title = text
+                    onDisplayTextChanged: group.title = displayText
                     onAccepted: group.create()
                     KeyNavigation.backtab: create.enabled ? create : cancel
                     // Delayed, because the list first moves the keyboard focus to its first row.
@@ -102,7 +102,7 @@ ListPage {
             width: parent.width - 20
             visible: text !== ""
             text: group.failure
-            color: Theme.red
+            color: Theme.redText
             Accessible.role: Accessible.AlertMessage
         }
     }

@@ -1,5 +1,6 @@
 #include "app/groups/group_change.h"
 
+#include "app/locale/texts.h"
 #include "messenger/limits.h"
 
 namespace velmo {
@@ -21,7 +22,7 @@ QString failure_of(const MessengerError& error) {
 void GroupChange::rename(const QString& typed) {
     const std::string title = typed.trimmed().toStdString();
     const auto& group = m_group->summary();
-    if (!title.empty() && group && group->can_manage && !group->left && group->title != title)
+    if (!is_blank(typed) && group && group->can_manage && !group->left && group->title != title)
         start(operations::rename_group(messenger(), id(), title));
 }
 

@@ -1,5 +1,6 @@
 #include "app/groups/new_group.h"
 
+#include "app/locale/texts.h"
 #include "messenger/limits.h"
 
 namespace velmo {
@@ -10,9 +11,7 @@ NewGroup::NewGroup(QObject* parent) : Errand(parent) {
     connect(this, &Errand::changed, this, &NewGroup::edited);
 }
 
-bool NewGroup::can_create() const {
-    return !busy() && !m_title.trimmed().isEmpty() && !m_members.accounts().isEmpty();
-}
+bool NewGroup::can_create() const { return !busy() && !is_blank(m_title) && !m_members.accounts().isEmpty(); }
 
 void NewGroup::create() {
     if (!can_create())

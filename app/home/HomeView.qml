@@ -136,11 +136,10 @@ FocusScope {
         onLoaded: view.lend(item)
     }
 
-    Loader {
-        readonly property bool shown: view.home.cropper.shown
-
+    ViewLoader {
+        shown: view.home.cropper.shown
         anchors.fill: parent
-        onShownChanged: shown ? setSource("PhotoCropperView.qml", { cropper: view.home.cropper }) : setSource("")
+        onShownChanged: load("PhotoCropperView.qml", { cropper: view.home.cropper })
         onLoaded: item.forceActiveFocus()
     }
 

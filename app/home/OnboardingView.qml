@@ -72,7 +72,7 @@ Rectangle {
             objectName: "continue"
             text: "Continue"
             primary: true
-            enabled: name.displayText.trim() !== "" && !view.onboarding.busy
+            enabled: !Texts.isBlank(name.displayText) && !view.onboarding.busy
             onClicked: view.onboarding.submit(name.text)
             Layout.fillWidth: true
         }
@@ -80,7 +80,7 @@ Rectangle {
             objectName: "error"
             visible: text !== ""
             text: view.onboarding.failure
-            color: Theme.red
+            color: Theme.redText
             Layout.fillWidth: true
         }
     }

@@ -29,7 +29,7 @@ Clickable {
         }
         Label {
             text: "Ctrl+K"
-            color: Theme.textFaint
+            color: Theme.textSecondary
             font.pixelSize: Theme.Small
         }
     }

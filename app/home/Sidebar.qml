@@ -99,11 +99,9 @@ Rectangle {
                 }
             }
         }
-        Loader {
-            readonly property bool isNews: sidebar.home.updates.isNews
-
-            visible: isNews
-            onIsNewsChanged: isNews ? setSource("UpdateBanner.qml", { updates: sidebar.home.updates }) : setSource("")
+        ViewLoader {
+            shown: sidebar.home.updates.isNews
+            onShownChanged: load("UpdateBanner.qml", { updates: sidebar.home.updates })
             Layout.fillWidth: true
             Layout.leftMargin: 8
             Layout.rightMargin: 8

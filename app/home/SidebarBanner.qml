@@ -23,7 +23,7 @@ RowLayout {
     }
     Label {
         text: banner.text
-        color: banner.color
+        color: Contrast.readable(banner.color, Theme.sidebar)
         font.pixelSize: Theme.Small
         Layout.fillWidth: true
     }

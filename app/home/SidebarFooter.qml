@@ -46,7 +46,7 @@ Item {
         }
         Label {
             text: "velmo " + Qt.application.version
-            color: Theme.textFaint
+            color: Theme.textSecondary
             font.pixelSize: Theme.Tiny
             horizontalAlignment: Text.AlignRight
             Layout.fillWidth: true

@@ -38,7 +38,7 @@ FocusScope {
         focus: true
         focusPolicy: entry.ListView.isCurrentItem || activeFocus ? Qt.TabFocus : Qt.NoFocus
         text: entry.item.title
-        Accessible.description: entry.item.line
+        Accessible.description: entry.item.spoken
         selected: entry.selected
         color: entry.strong ? Theme.accent : entry.selected ? Qt.alpha(Theme.text, 0.08) : "transparent"
         hoverColor: entry.selected ? color : Theme.fillFaint
@@ -122,7 +122,7 @@ FocusScope {
                                 Label {
                                     id: talking
                                     text: entry.item.talking
-                                    color: entry.strong ? entry.softInk : Theme.green
+                                    color: entry.strong ? entry.softInk : Contrast.readable(Theme.green, Theme.sidebar)
                                     font.pixelSize: Theme.Tiny
                                     font.weight: Font.DemiBold
                                 }
@@ -162,11 +162,8 @@ FocusScope {
                             visible: active
                             active: entry.item.mentions > 0
                             anchors.verticalCenter: parent.verticalCenter
-                            sourceComponent: Rectangle {
+                            sourceComponent: Pill {
                                 objectName: "at-" + entry.item.chat
-                                implicitWidth: 20
-                                implicitHeight: 20
-                                radius: 10
                                 color: entry.strong ? "white" : Theme.accent
 
                                 Label {

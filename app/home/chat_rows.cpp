@@ -48,7 +48,36 @@ QString typing_line(const Messenger& messenger, const ChatEntry& chat) {
     return names + (accounts.size() == 1 ? " is typing…" : " typing…");
 }
 
+QString spoken_presence(int presence) {
+    switch (presence) {
+    case PresenceDot::Online:
+        return "online";
+    case PresenceDot::Idle:
+        return "idle";
+    case PresenceDot::DoNotDisturb:
+        return "do not disturb";
+    case PresenceDot::Offline:
+        return "offline";
+    default:
+        return {};
+    }
+}
+
 } // namespace
+
+QString ChatRow::spoken() const {
+    const QString count = chat.isEmpty() || unread == 0 ? QString() : QString("%1 unread").arg(unread);
+    QStringList parts{count,
+                      mentions > 0 ? "you were mentioned" : "",
+                      line,
+                      time,
+                      spoken_presence(presence),
+                      muted ? "muted" : ""};
+    if (talking > 0)
+        parts += QString("%1 in the voice channel").arg(talking);
+    parts.removeAll({});
+    return parts.join(", ");
+}
 
 ChatRows::ChatRows(AppModel& app) : m_app(&app) {
     m_pause.setSingleShot(true);

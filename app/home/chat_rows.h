@@ -23,6 +23,8 @@ struct ChatRow {
     Q_PROPERTY(int talking MEMBER talking)
     Q_PROPERTY(bool muted MEMBER muted)
     Q_PROPERTY(bool secret MEMBER secret)
+    /// What stands beside the title, in words for screen readers.
+    Q_PROPERTY(QString spoken READ spoken)
 
 public:
     QString chat;    ///< the conversation's id; empty for the requests
@@ -41,6 +43,7 @@ public:
     bool secret = false;
 
     const QString& key() const { return chat; }
+    QString spoken() const;
     bool operator==(const ChatRow&) const = default;
 };
 

@@ -1,5 +1,6 @@
 #include "app/home/onboarding.h"
 
+#include "app/locale/texts.h"
 #include "messenger/own_account.h"
 
 namespace velmo {
@@ -9,10 +10,9 @@ Onboarding::Onboarding(AppModel& app, QObject* parent) : Errand(parent), m_app(&
 }
 
 void Onboarding::submit(const QString& name) {
-    const QString trimmed = name.trimmed();
-    if (trimmed.isEmpty() || busy())
+    if (is_blank(name) || busy())
         return;
-    run(operations::set_name(m_app->messenger(), trimmed.toStdString()), [](const MessengerError& error) {
+    run(operations::set_name(m_app->messenger(), name.toStdString()), [](const MessengerError& error) {
         return "Couldn't save your name: " + QString::fromStdString(error.message());
     });
 }

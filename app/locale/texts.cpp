@@ -1,5 +1,7 @@
 #include "app/locale/texts.h"
 
+#include "core/text.h"
+
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -25,6 +27,8 @@ QString format_length(double seconds) {
 QString one_line(std::string_view text) {
     return QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size())).simplified();
 }
+
+bool is_blank(const QString& text) { return text::is_blank(text.toStdString()); }
 
 QString in_ascii_digits(QString text) {
     for (QChar& character : text) {

@@ -17,13 +17,16 @@ QString format_length(double seconds);
 /// Puts a text on one line, with a single space for any white space.
 QString one_line(std::string_view text);
 
+/// Whether nothing of a text can be seen, so that it is no name.
+bool is_blank(const QString& text);
+
 /// Converts digits of any script to 0 to 9, since some keyboards produce their own.
 QString in_ascii_digits(QString text);
 
 /// Isolates a name, so that its text direction doesn't affect the sentence around it.
 QString in_its_own_direction(const QString& name);
 
-/// The same for sentences built in QML: `Delete ${Texts.inSentence(name)}?`
+/// The same for QML: `Delete ${Texts.inSentence(name)}?`
 class Texts : public QObject {
     Q_OBJECT
     QML_ELEMENT
@@ -31,6 +34,7 @@ class Texts : public QObject {
 
 public:
     Q_INVOKABLE QString inSentence(const QString& name) const { return in_its_own_direction(name); }
+    Q_INVOKABLE bool isBlank(const QString& text) const { return is_blank(text); }
 };
 
 } // namespace velmo

@@ -15,6 +15,8 @@ namespace {
 using Problem = PinError::Problem;
 using Confirmation = FingerprintCheck::Outcome;
 
+constexpr const char* only_digits = "Use 6 digits";
+
 QString text_of(Confirmation confirmation) {
     switch (confirmation) {
     case Confirmation::Confirmed:
@@ -34,10 +36,16 @@ QString text_of(Confirmation confirmation) {
 } // namespace
 
 void TypedPin::type(const QString& text) {
-    for (const QChar character : in_ascii_digits(text))
-        if (!character.isSpace() && m_length < int(m_characters.size()))
+    bool has_others = false;
+    for (const QChar character : in_ascii_digits(text)) {
+        if (character < '0' || character > '9')
+            has_others |= !character.isSpace();
+        else if (m_length < int(m_characters.size()))
             m_characters.writable()[m_length++] = std::uint8_t(character.toLatin1());
+    }
     Q_EMIT changed();
+    if (has_others)
+        Q_EMIT refused();
 }
 
 void TypedPin::paste() { type(QGuiApplication::clipboard()->text()); }
@@ -55,14 +63,15 @@ void TypedPin::clear() {
 }
 
 std::optional<Secret<6>> TypedPin::pin() const {
-    const auto typed = ByteView(m_characters.view()).first(m_length);
-    return is_pin(text_of(typed)) ? Secret<6>::from(typed) : std::nullopt;
+    return m_length == int(m_characters.size()) ? std::optional(m_characters) : std::nullopt;
 }
 
 PinForm::PinForm() {
     // The user is typing again, so the last error no longer matters.
-    for (const auto* typed : {&m_current, &m_pin, &m_repeated})
+    for (const auto* typed : {&m_current, &m_pin, &m_repeated}) {
         connect(typed, &TypedPin::changed, this, [this] { say({}); });
+        connect(typed, &TypedPin::refused, this, [this] { say(only_digits); });
+    }
 }
 
 bool PinForm::ready() const {
@@ -151,7 +160,7 @@ PinForm::Outcome PinForm::outcome(Mode mode, const PinResult<void>& result) {
         return {false, text.done};
     switch (result.error().problem) {
     case Problem::BadFormat:
-        return {true, "Use 6 digits"};
+        return {true, only_digits};
     case Problem::Wrong:
         return {true, text.wrong};
     case Problem::OtherAccount:

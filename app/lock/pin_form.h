@@ -16,20 +16,22 @@ public:
     using QObject::QObject;
 
     int length() const { return m_length; }
-    /// Leaves out white space.
+    /// Takes only digits and, like the lock screen, no more than a PIN has.
     Q_INVOKABLE void type(const QString& text);
     Q_INVOKABLE void paste();
     Q_INVOKABLE void erase(); ///< the last character
     Q_INVOKABLE void clear();
 
-    /// Nothing unless it is a PIN.
+    /// Nothing unless it is complete.
     std::optional<Secret<6>> pin() const;
 
 Q_SIGNALS:
     void changed();
+    /// Something else than digits was typed. French keyboards need the Shift key for digits.
+    void refused();
 
 private:
-    Secret<16> m_characters;
+    Secret<6> m_characters;
     int m_length = 0;
 };
 

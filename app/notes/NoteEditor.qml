@@ -159,7 +159,7 @@ Item {
         width: parent.width - 24
         anchors.bottom: parent.bottom
         anchors.bottomMargin: 12
-        color: editor.note.notice !== "" ? Theme.red : Theme.textFaint
+        color: editor.note.notice !== "" ? Theme.redText : Theme.textSecondary
         text: editor.note.notice !== "" ? editor.note.notice
             : "Everyone in this chat can edit it, live. It goes through the server only while someone has it open; your devices keep it."
     }

@@ -2,7 +2,7 @@ import QtQuick
 import velmo
 
 // Another person who has the note open.
-Rectangle {
+Pill {
     id: chip
 
     required property var writer
@@ -10,7 +10,6 @@ Rectangle {
 
     width: Math.min(row.implicitWidth + 14, widest)
     height: row.implicitHeight + 4
-    radius: height / 2
     color: Qt.rgba(writer.color.r, writer.color.g, writer.color.b, 0.15)
 
     Row {

@@ -80,7 +80,6 @@ Column {
         width: parent.width
         topPadding: 6
         text: "Only you see these. They stay on this device and are never sent."
-        color: Theme.textFaint
     }
     TodoMenu {
         id: menu

@@ -1,5 +1,6 @@
 #include "app/notes/todo_lists.h"
 
+#include "app/locale/texts.h"
 #include "app/model/window_thread.h"
 
 namespace velmo {
@@ -55,7 +56,7 @@ void TodoLists::deleteDone(const QString& list) {
 }
 
 bool TodoLists::add(const QString& list, const QString& text) {
-    if (text.trimmed().isEmpty())
+    if (is_blank(text))
         return false;
     auto& messenger = m_app->messenger();
     when_done(list.isEmpty()

@@ -130,7 +130,7 @@ Rectangle {
             anchors.horizontalCenter: parent.horizontalCenter
             visible: text !== ""
             text: view.cropper.problem
-            color: Theme.red
+            color: Theme.redText
             font.pixelSize: Theme.Compact
             Accessible.role: Accessible.AlertMessage
         }

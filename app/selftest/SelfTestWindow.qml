@@ -63,7 +63,7 @@ Window {
             Label {
                 objectName: "selftest-status"
                 text: window.test.status
-                color: status.tone
+                color: window.test.done ? Contrast.readable(status.tone, Theme.page) : Theme.textSecondary
                 font.weight: Font.Medium
                 Accessible.role: window.test.done ? Accessible.AlertMessage : Accessible.StaticText
             }
@@ -93,7 +93,7 @@ Window {
             Label {
                 objectName: "selftest-saved"
                 text: window.test.savingNote
-                color: Theme.textFaint
+                color: Theme.textSecondary
                 font.pixelSize: Theme.Small
                 Accessible.role: Accessible.StaticText
                 Layout.fillWidth: true

@@ -7,7 +7,7 @@ Page {
     objectName: "status-page"
 
     required property Home home
-    readonly property bool blank: emoji.text.trim() === "" && text.displayText.trim() === ""
+    readonly property bool blank: Texts.isBlank(emoji.text) && Texts.isBlank(text.displayText)
     property int clearAfter: StatusEdit.DontClear
 
     function save() {
@@ -136,7 +136,7 @@ Page {
         width: parent.width
         visible: text !== ""
         text: edit.failure
-        color: Theme.red
+        color: Theme.redText
         horizontalAlignment: Text.AlignHCenter
     }
 }

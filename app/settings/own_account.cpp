@@ -1,5 +1,6 @@
 #include "app/settings/own_account.h"
 
+#include "app/locale/texts.h"
 #include "app/model/window_thread.h"
 #include "messenger/contacts.h"
 #include "messenger/own_account.h"
@@ -11,7 +12,7 @@ namespace velmo {
 
 void OwnAccount::saveName(const QString& typed) {
     const QString name = typed.trimmed();
-    if (name.isEmpty() || name == m_app->my_name())
+    if (is_blank(name) || name == m_app->my_name())
         return;
     when_done(operations::set_name(m_app->messenger(), name.toStdString()), this,
               [this](const Result<>& saved) {

@@ -148,7 +148,7 @@ StickerOverlay {
                 visible: text !== ""
                 width: parent.width
                 text: overlay.card.failure
-                color: Theme.red
+                color: Theme.redText
                 font.pixelSize: Theme.Compact
                 wrap: true
                 horizontalAlignment: Text.AlignHCenter

@@ -37,7 +37,7 @@ Page {
         width: parent.width - 20
         visible: text !== ""
         text: work.status
-        color: work.failed ? Theme.red : Theme.textSecondary
+        color: work.failed ? Theme.redText : Theme.textSecondary
         font.pixelSize: Theme.Compact
         Accessible.role: Accessible.AlertMessage
     }

@@ -1,24 +1,23 @@
 #include "app/home/chat_rows.h"
 #include "app/script/script.h"
 #include "app/tests/conversation.h"
+#include "app/tests/screen_reader.h"
 #include "app/ui/theme.h"
 #include "core/ids.h"
 #include "core/room.h"
 #include "messenger/chats.h"
 #include "messenger/messages.h"
 
-#include <QAccessible>
 #include <QClipboard>
 #include <QGuiApplication>
-#include <qpa/qplatformaccessibility.h>
-#include <qpa/qplatformintegration.h>
 
 #include <gmock/gmock.h>
-#include <private/qguiapplication_p.h>
 
 /// Tests the open chat by mouse and keyboard.
 namespace velmo {
 namespace {
+
+using testing::MatchesRegex;
 
 QString named(const char* kind, const std::string& message) { return kind + QString::fromStdString(message); }
 
@@ -90,22 +89,20 @@ TEST_F(ChatTest, ReactsInTheMiddleOfALongMessage) {
     EXPECT_TRUE(eventually([&] { return bens(heard)->reactions.size() == 1; }));
 }
 
-TEST_F(ChatTest, ScreenReadersReadTheMessageThatTheKeysReach) {
-    auto* screen_readers = QGuiApplicationPrivate::platformIntegration()->accessibility();
-    screen_readers->setActive(true);
-    static const QObject* read = nullptr;
-    const auto before = QAccessible::installUpdateHandler([](QAccessibleEvent* event) {
-        if (event->type() == QAccessible::Focus)
-            read = event->object();
-    });
-    const QQuickItem& first = row(hear("First"));
-    const QQuickItem& second = row(hear("Second"));
+TEST_F(ChatTest, ScreenReadersReadTheMessageThatTheKeysReachAndWhatArrives) {
+    const ScreenReader reader;
+    hear("First");
+    const auto said = say("Second");
+    stage().wait_until(
+        [&] { return row(said).property("item").value<ChatItem>().progress() == "circle-check"; });
     list().forceActiveFocus(Qt::TabFocusReason);
-    EXPECT_EQ(read, &second);
+    EXPECT_THAT(reader.latest().toStdString(), MatchesRegex(".*Ada.*: Second, .*, delivered"));
     hand().press_key(Qt::Key_Up);
-    EXPECT_EQ(read, &first);
-    QAccessible::installUpdateHandler(before);
-    screen_readers->setActive(false);
+    EXPECT_THAT(reader.latest().toStdString(), MatchesRegex("Today, .*Ben.*: First, .*"));
+
+    hear("Third");
+    stage().wait_until([&] { return reader.latest().endsWith("Third"); });
+    EXPECT_THAT(reader.latest().toStdString(), MatchesRegex(".*Ben.*: Third"));
 }
 
 TEST_F(ChatTest, WorksByKeyboardAlone) {

@@ -163,6 +163,10 @@ TEST_F(ContactPages, ALinkAsksItsOwner) {
     add("  " + link_of(ben.messenger()) + " ", "Request sent. It's in Requests until they accept.");
     EXPECT_EQ(stage.value("their-link", "text"), "");
     EXPECT_EQ(ben_here()->state, ContactState::Pending);
+    const auto me = ada.app().account().toStdString();
+    stage.wait_until([&] { return views::person(ben.messenger(), me).has_value(); });
+    ASSERT_TRUE(operations::accept_request(ben, me).wait());
+    stage.wait_until([&] { return stage.value("add-status", "text") == "Added Ben"; });
 }
 
 TEST_F(ContactPages, AContactIsRenamedBlockedAndDeletedByKeyboardAlone) {

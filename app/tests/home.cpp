@@ -20,7 +20,7 @@ TEST(SidebarRow, PlacesWhatAppearsWhileItGetsItsWidth) {
         anchors.fill: parent
         property var chat: ({ chat: "a", heading: "", title: "Ann", line: "Hello", time: "12:12", emoji: "",
                               identity: "x", contact: "", presence: 0, unread: 0, mentions: 0, muted: false,
-                              secret: false, talking: 0 })
+                              secret: false, talking: 0, spoken: "" })
         function open() {
             chat = Object.assign({}, chat, { mentions: 1 });
             row.width = 300;
@@ -86,7 +86,7 @@ TEST(Home, AsksANewUserForTheirName) {
     EXPECT_GE(middle_of(stage.element("continue")).y(), 0);
     EXPECT_LE(middle_of(stage.element("continue")).y(), 440);
     stage.hand().press_key(Qt::Key_K, Qt::ControlModifier);
-    stage.hand().type(" ");
+    stage.hand().type(" \u200F"); // as it comes along with a name that was copied
     stage.hand().press_key(Qt::Key_Return);
     EXPECT_EQ(stage.value("continue", "enabled"), false);
     stage.hand().type("Ada ");

@@ -453,6 +453,9 @@ TEST(PinForm, IsFilledByKeysAndTellsNobodyThePin) {
     stage.hand().press_key(Qt::Key_Z, Qt::ControlModifier);
     EXPECT_EQ(QQmlProperty::read(&stage.element("pin-new"), "typed.length"), 0);
 
+    stage.hand().type("&\"'(-_"); // French keyboards need Shift for digits
+    EXPECT_EQ(QQmlProperty::read(&stage.element("pin-new"), "typed.length"), 0);
+    EXPECT_EQ(stage.value("pin-message", "text"), "Use 6 digits");
     stage.hand().type("۱۳۵۷۹۰"); // the same PIN as Persian keyboards type it
     stage.hand().press_key(Qt::Key_Return);
     stage.wait_until([&] { return stage.shows("settings-notice"); });

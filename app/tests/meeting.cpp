@@ -45,6 +45,7 @@ TEST_F(MeetingInSidebar, ShowsInTheListOfChatsAndInNotifications) {
     ASSERT_TRUE(operations::send_text(ben, bens_chat, {.text = "See you\nat eight"}).wait());
     stage.wait_until([&] { return line() == "See you at eight"; });
     EXPECT_EQ(ada.home().title(), "velmo (1)");
+    stage.wait_until([&] { return alerts.size() > 1; });
     ASSERT_EQ(alerts.size(), 2);
     EXPECT_EQ(alerts[1], "Ben | See you\nat eight");
     stage.picture("meeting");

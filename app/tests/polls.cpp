@@ -2,6 +2,8 @@
 #include "app/tests/group_meeting.h"
 #include "app/ui/theme.h"
 
+#include <QInputMethodEvent>
+
 namespace velmo {
 namespace {
 
@@ -75,6 +77,11 @@ TEST_F(Polls, AreWrittenByKeyboardAndAnsweredByAClick) {
     write("Where do we eat on Friday? שלום 🍕");
     EXPECT_EQ(advice(), "Add at least two options.");
     write("Pizza");
+    QInputMethodEvent composing("Sou", {});
+    QCoreApplication::sendEvent(&stage.element("poll-option-1"), &composing);
+    EXPECT_EQ(advice(), "Up to 12 options.") << "also while the last option is still being composed";
+    QInputMethodEvent cleared;
+    QCoreApplication::sendEvent(&stage.element("poll-option-1"), &cleared);
     write(" pizza ", Qt::Key_Tab);
     EXPECT_EQ(advice(), "Each option only once.");
     ASSERT_EQ(stage.focus(), "poll-option-2") << "there is always one more place";

@@ -1,5 +1,8 @@
 #include "app/tests/stage.h"
 
+#include "app/tests/readable.h"
+#include "app/ui/theme.h"
+
 #include <QCoreApplication>
 #include <QDeadlineTimer>
 #include <QDir>
@@ -140,6 +143,15 @@ void Stage::wait_until(const std::function<bool()>& condition, std::source_locat
     EXPECT_TRUE(condition()) << "waited in vain at " << place.file_name() << ':' << place.line();
 }
 
-void Stage::expect_accessible() { for_each_visible(*m_window->contentItem(), expect_accessible_item); }
+void Stage::expect_accessible() {
+    for_each_visible(*m_window->contentItem(), expect_accessible_item);
+    const bool was_dark = theme().is_dark();
+    for (const bool dark : {!was_dark, was_dark}) {
+        theme().set_dark(dark);
+        const QImage shown = picture();
+        for_each_visible(*m_window->contentItem(),
+                         [&](const QQuickItem& item) { expect_readable(item, shown); });
+    }
+}
 
 } // namespace velmo

@@ -42,7 +42,7 @@ public:
                     std::source_location place = std::source_location::current());
 
     /// Checks that every visible button has an objectName, a name for screen readers and can be reached by
-    /// keyboard, and that no text is interpreted as markup.
+    /// keyboard, that no text is interpreted as markup, and that all texts are readable in light and dark.
     void expect_accessible();
 
 private:

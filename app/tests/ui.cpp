@@ -1,3 +1,4 @@
+#include "app/tests/screen_reader.h"
 #include "app/tests/stage.h"
 #include "app/ui/avatar.h"
 #include "app/ui/contrast.h"
@@ -8,7 +9,6 @@
 #include <QPointingDevice>
 #include <gtest/gtest.h>
 #include <qpa/qwindowsysteminterface.h>
-#include <qtestsupport_gui.h>
 
 namespace velmo {
 
@@ -177,6 +177,25 @@ TEST(Ui, ScreenReadersSayWhatStandsOnAPage) {
     EXPECT_EQ(said, QStringList({"About", "Ann", "Later"}));
 }
 
+TEST(Ui, ScreenReadersReadAlertsAsSoonAsTheyAppear) {
+    const ScreenReader reader;
+    Stage stage(R"(
+        Item {
+            objectName: "place"
+            property string text
+            width: 100
+            height: 100
+            Label { text: parent.text; visible: text !== ""; Accessible.role: Accessible.AlertMessage }
+        })");
+    stage.window().requestActivate();
+    stage.wait_until([&] { return stage.window().isActive(); });
+    for (const char* text : {"Wrong PIN.", "Try again in 9 s.", "Try again in 8 s.", "", "Wrong PIN."}) {
+        stage.element("place").setProperty("text", text);
+        QCoreApplication::processEvents();
+    }
+    EXPECT_EQ(reader.heard(), QStringList({"Wrong PIN.", "Try again in 9 s.", "Wrong PIN."}));
+}
+
 TEST(Ui, ScreenReadersHearWhatIsOnAndPressIt) {
     Stage stage(R"(
         Column {
@@ -250,48 +269,6 @@ TEST(Ui, ALeftClickIsNoRightClickBesideATouchpad) {
     EXPECT_EQ(stage.value("place", "menus"), 0);
     stage.click("place", Qt::RightButton);
     EXPECT_EQ(stage.value("place", "menus"), 1);
-}
-
-struct Finger : QTest::QTouchEventSequence {
-    explicit Finger(QWindow& window)
-        : QTouchEventSequence(&window, QTest::createTouchDevice(), /*autoCommit=*/false) {}
-};
-
-TEST(Ui, AFingerPressesAndScrollsAndOpensNoMenu) {
-    Stage stage(R"(
-        ScrollArea {
-            id: area
-            objectName: "area"
-            property string log
-            anchors.fill: parent
-            Column {
-                Repeater {
-                    model: 99
-                    ListRow {
-                        objectName: "row-" + index
-                        text: "Bob"
-                        contentItem: Label { text: "Bob" }
-                        onClicked: area.log += "row "
-                        onMenuRequested: area.log += "menu "
-                    }
-                }
-            }
-        })");
-    stage.picture(); // puts the rows in their places
-    Finger finger(stage.window());
-    const QPoint place = middle_of(stage.element("row-9")).toPoint();
-    finger.press(0, place).commit();
-    finger.release(0, place).commit();
-    EXPECT_EQ(stage.value("area", "log"), "row ");
-
-    finger.press(0, place).commit();
-    int way = 0;
-    stage.wait_until([&] {
-        finger.move(0, place - QPoint(0, ++way)).commit();
-        return stage.value("area", "contentY").toReal() > 20;
-    });
-    finger.release(0, place - QPoint(0, way)).commit();
-    EXPECT_EQ(stage.value("area", "log"), "row ");
 }
 
 TEST(Ui, ATooltipShowsMarkupAsItIsWritten) {

@@ -76,7 +76,7 @@ T.Popup {
             objectName: "dialog-failure"
             visible: text !== ""
             text: dialog.failure
-            color: Theme.red
+            color: Theme.redText
             Layout.fillWidth: true
         }
         Row {

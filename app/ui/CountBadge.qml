@@ -2,7 +2,7 @@ import QtQuick
 import velmo
 
 // A number in a pill.
-Rectangle {
+Pill {
     id: badge
 
     required property int count
@@ -11,7 +11,6 @@ Rectangle {
 
     implicitWidth: Math.max(20, number.implicitWidth + 14)
     implicitHeight: number.implicitHeight + 4
-    radius: height / 2
     color: Theme.accent
 
     Label {

@@ -6,7 +6,7 @@ DropArea {
 
     // Files are always copied: if they were moved, the program they come from could delete them.
     function copy(drag) {
-        if (drag.hasUrls)
+        if (drag.hasUrls && drag.supportedActions & Qt.CopyAction)
             drag.accept(Qt.CopyAction);
         else
             drag.accepted = false;

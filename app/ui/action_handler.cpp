@@ -27,6 +27,7 @@ constexpr std::pair<QKeyCombination, Action> keys[] = {
     {Qt::CTRL | Qt::Key_Insert, Action::Copy},
     {Qt::CTRL | Qt::ALT | Qt::Key_N, Action::ToggleNotes},
     {Qt::CTRL | Qt::SHIFT | Qt::Key_N, Action::AllTodos},
+    {Qt::CTRL | Qt::SHIFT | Qt::Key_A, Action::AnswerCall},
 };
 
 std::optional<Action> action_of(const QKeyEvent& event) {

@@ -30,7 +30,8 @@ public:
         FindNewer,
         Copy,
         ToggleNotes,
-        AllTodos
+        AllTodos,
+        AnswerCall
     };
     Q_ENUM(Action)
 

@@ -1,9 +1,11 @@
 #include "app/ui/plain_text.h"
 
 #include "app/ui/emoji.h"
+#include "app/ui/screen_readers.h"
 
 #include <private/qquickaccessibleattached_p.h>
 #include <private/qquicktext_p_p.h>
+#include <utility>
 
 namespace velmo {
 
@@ -30,10 +32,29 @@ void PlainText::componentComplete() {
     tell_screen_readers();
 }
 
+void PlainText::itemChange(ItemChange change, const ItemChangeData& data) {
+    QQuickText::itemChange(change, data);
+    if (change == ItemVisibleHasChanged && isComponentComplete())
+        tell_screen_readers();
+}
+
 void PlainText::tell_screen_readers() {
     auto* accessible = QQuickAccessibleAttached::attachedProperties(this);
-    if (accessible && !accessible->wasNameExplicitlySet())
+    if (!accessible)
+        return;
+    if (!accessible->wasNameExplicitlySet())
         accessible->setNameImplicitly(text());
+    // Later, because the text often decides whether it is visible.
+    if (accessible->role() == QAccessible::AlertMessage)
+        QMetaObject::invokeMethod(this, &PlainText::alert, Qt::QueuedConnection);
+}
+
+/// With other numbers, such as the seconds of a countdown, a text isn't read again.
+void PlainText::alert() {
+    QString words = isVisible() ? text() : QString();
+    words.removeIf([](QChar letter) { return letter.isDigit(); });
+    if (std::exchange(m_alerted, words) != words && !words.isEmpty())
+        ScreenReaders::tell(this, text());
 }
 
 } // namespace velmo

@@ -21,7 +21,7 @@ const Palette& Palette::light() {
         .sidebar = solid(0xEFEFF1),
         .surface = solid(0xF6F6F6),
         .text = black(0.85F),
-        .text_secondary = black(0.5F),
+        .text_secondary = black(0.57F),
         .text_faint = black(0.26F),
         .border = black(0.1F),
         .accent = solid(0x007AFF),
@@ -32,6 +32,7 @@ const Palette& Palette::light() {
         .green = solid(0x34C759),
         .yellow = solid(0xFFCC00),
         .red = solid(0xFF3B30),
+        .red_text = solid(0xD70015),
         .orange = solid(0xFF9500),
     };
     return colours;
@@ -54,6 +55,7 @@ const Palette& Palette::dark() {
         .green = solid(0x30D158),
         .yellow = solid(0xFFD60A),
         .red = solid(0xFF453A),
+        .red_text = solid(0xFF6B62),
         .orange = solid(0xFF9F0A),
     };
     return colours;

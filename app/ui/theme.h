@@ -16,17 +16,18 @@ struct Palette {
     QColor surface;        ///< headers and bars
     QColor text;           ///< the main text
     QColor text_secondary; ///< labels, hints, icons
-    QColor text_faint;     ///< marks, and large symbols in empty places
+    QColor text_faint;     ///< marks, and large symbols in empty places; too faint for texts
     QColor border;
     QColor accent;
     QColor fill;       ///< hovered items, and boxes that hold something
     QColor fill_faint; ///< the same, but barely visible
     QColor page;       ///< pages with cards
     QColor card;
-    QColor green;  ///< online
-    QColor yellow; ///< idle
-    QColor red;    ///< busy, failed, deleting
-    QColor orange; ///< warnings
+    QColor green;    ///< online
+    QColor yellow;   ///< idle
+    QColor red;      ///< busy, failed, deleting
+    QColor red_text; ///< the same for texts that explain something, which must be readable
+    QColor orange;   ///< warnings
 
     static const Palette& light();
     static const Palette& dark();
@@ -54,6 +55,7 @@ class Theme : public QObject {
     Q_PROPERTY(QColor green READ green NOTIFY changed)
     Q_PROPERTY(QColor yellow READ yellow NOTIFY changed)
     Q_PROPERTY(QColor red READ red NOTIFY changed)
+    Q_PROPERTY(QColor redText READ red_text NOTIFY changed)
     Q_PROPERTY(QColor orange READ orange NOTIFY changed)
     Q_PROPERTY(QString monospace READ monospace CONSTANT)
 
@@ -87,6 +89,7 @@ public:
     QColor green() const { return m_colours->green; }
     QColor yellow() const { return m_colours->yellow; }
     QColor red() const { return m_colours->red; }
+    QColor red_text() const { return m_colours->red_text; }
     QColor orange() const { return m_colours->orange; }
     /// The font family for ids, links and paths.
     QString monospace() const;

@@ -5,8 +5,10 @@
 #include "app/ui/composed_text.h"
 #include "app/ui/emoji.h"
 #include "app/ui/logo.h"
+#include "app/ui/long_press.h"
 #include "app/ui/menu_accessibility.h"
 #include "app/ui/theme.h"
+#include "platform/desktop/wayland_drops.h"
 #include "platform/desktop/window_fill.h"
 #include "platform/memory.h"
 
@@ -16,7 +18,6 @@
 #include <QFontMetricsF>
 #include <QGuiApplication>
 #include <QIcon>
-#include <QMimeData>
 #include <QPalette>
 #include <QPlatformSurfaceEvent>
 #include <QPointingDevice>
@@ -90,32 +91,6 @@ void make_sure_of_a_mouse() {
         Can::Position | Can::Scroll | Can::Hover, 1, 16, {}, {}, qApp));
 }
 
-/// GNOME 43 tells a program what a drop will do only when that changes, and ends programs that take a drop
-/// without having been told. A late answer of the window that the drag came from may have said "copy"
-/// already. So the first answer here is "move", and all others are "copy": one of them is a change.
-class DropsOnGnome : public QObject {
-public:
-    using QObject::QObject;
-
-    bool eventFilter(QObject* receiver, QEvent* event) override {
-        if (!receiver->isWindowType())
-            return false;
-        if (event->type() == QEvent::DragEnter)
-            m_is_first = true;
-        if (event->type() != QEvent::DragMove || !std::exchange(m_is_first, false))
-            return false;
-        auto* drag = static_cast<QDragMoveEvent*>(event);
-        if (!drag->mimeData()->hasUrls())
-            return false;
-        drag->setDropAction(Qt::MoveAction);
-        drag->accept();
-        return true;
-    }
-
-private:
-    bool m_is_first = false;
-};
-
 /// Fills the window with its background colour as soon as it exists on the desktop.
 class Filler : public QObject {
 public:
@@ -171,8 +146,9 @@ void prepare_windows() {
     color_title_bars();
     QObject::connect(&theme(), &Theme::changed, qApp, color_title_bars);
     make_sure_of_a_mouse();
-    if (is_on_wayland() && qgetenv("XDG_CURRENT_DESKTOP").contains("GNOME"))
-        qApp->installEventFilter(new DropsOnGnome(qApp));
+    if (is_on_wayland())
+        survive_drops(*qApp);
+    open_menus_by_finger();
     make_menus_accessible();
     rest_the_caret();
     listen_for_action_keys();

@@ -33,6 +33,13 @@ TEST(Text, TrimsEveryUnicodeSpace) {
         EXPECT_EQ(trim(text), trimmed) << text;
 }
 
+TEST(Text, KnowsWhatCantBeSeen) {
+    for (const auto* blank : {"", " \t", "\u200F", "\u200B \u2060\uFEFF", "\u3164", "\u2800", "\u00AD\uFE0F"})
+        EXPECT_TRUE(is_blank(blank)) << blank;
+    for (const auto* seen : {"a", "\u200F.", "שרה", "👍", "\u0301", "\xFF"})
+        EXPECT_FALSE(is_blank(seen)) << seen;
+}
+
 TEST(Text, FindsWords) {
     struct Case {
         std::string_view text;

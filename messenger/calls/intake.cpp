@@ -30,8 +30,10 @@ sqlite::Result<bool> call(const Incoming& in) {
         in.after.then([offer](MessengerState& state) { calls::take_running(state, offer); });
         return false;
     }
-    // Otherwise, the server could make it ring again in the caller's name.
-    if (TRY(effects::known(in)))
+    // Otherwise, the server could make it ring again in the caller's name: soon, or when the note about it is
+    // gone.
+    constexpr std::int64_t month = 30LL * 24 * 60 * 60 * 1000;
+    if (TRY(effects::known(in)) || in.envelope.ts + month < now_ms())
         return false;
     TRY(effects::note(in, *conversation));
     if (in.stored_at)

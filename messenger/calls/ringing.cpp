@@ -222,6 +222,8 @@ void take_offer(MessengerState& state, const Offer& offer) {
     const auto left = state.calls->patience.ringing - std::chrono::milliseconds(now_ms() - offer.since);
     if (left <= std::chrono::milliseconds::zero() || is_given_up(state, offer))
         return record_missed(state, offer, false);
+    if (is_group(offer.conversation) && meet_in_group(state, offer))
+        return;
     // Somebody who rings a group during a call doesn't know about that call yet.
     const bool is_unaware = is_group(offer.conversation) && is_talking_in(state, offer);
     if (is_group(offer.conversation) && !is_unaware) {
@@ -270,6 +272,17 @@ void take_running(MessengerState& state, const Offer& call) {
         state.emit(events::CallsChanged{call.conversation});
 }
 
+void stop_offering(MessengerState& state, std::string_view call) {
+    const auto group = state.calls->with([&](Table& table) -> std::optional<std::string> {
+        const auto offered =
+            std::ranges::find_if(table.of_groups, [&](const auto& entry) { return entry.second.id == call; });
+        return offered == table.of_groups.end() ? std::nullopt
+                                                : std::optional(table.of_groups.extract(offered).key());
+    });
+    if (group)
+        state.emit(events::CallsChanged{*group});
+}
+
 bool is_over(MessengerState& state, const std::string& call, const std::string& conversation) {
     if (is_group(conversation))
         return false;
@@ -287,6 +300,7 @@ void take_end(MessengerState& state, const End& said) {
         table.over.emplace_back(said.call, said.sender);
         if (table.over.size() > most_remembered)
             table.over.pop_front();
+        table.given_up.erase({said.call, said.sender});
     });
     miss(state, said.call, said.sender);
     forget_group_call(state, said);
@@ -363,8 +377,10 @@ std::optional<Offer> take_ringing(MessengerState& state, std::string_view call) 
 void ring_on(MessengerState& state, const Offer& offer) { take_offer(state, offer); }
 
 void refuse_ringing(MessengerState& state, std::string_view called) {
+    const std::int64_t just_now = now_ms() - state.calls->patience.at_once.count();
     const auto call = state.calls->with([&](Table& table) {
-        const bool calls_back = table.ringing && table.ringing->conversation == called && !is_group(called);
+        const bool calls_back = table.ringing && table.ringing->conversation == called &&
+                                (!is_group(called) || table.ringing->since > just_now);
         return calls_back ? std::nullopt : std::exchange(table.ringing, std::nullopt);
     });
     if (!call)

@@ -17,6 +17,10 @@ void take_running(MessengerState& state, const Offer& call);
 /// tell that person, unless somebody rings the group because they want in.
 void tell_running(MessengerState& state, const AccountId& account, bool wants_in = false);
 
+/// A group's call can't be joined any more. Its caller may never announce that it is over, because their
+/// program may have crashed.
+void stop_offering(MessengerState& state, std::string_view call);
+
 /// Somebody has announced that a call is over for them.
 struct End {
     std::string call;
@@ -54,7 +58,7 @@ std::optional<Offer> take_ringing(MessengerState& state, std::string_view call);
 /// The user failed to join the call that they answered, and may try again.
 void ring_on(MessengerState& state, const Offer& offer);
 /// The user calls somebody or joins a call instead of answering the one that is ringing. If they are calling
-/// that very caller, it keeps ringing.
+/// that very caller, or a group that has only just begun to ring, it keeps ringing.
 void refuse_ringing(MessengerState& state, std::string_view called = {});
 
 /// Rings everybody in a conversation and tells them where the call takes place.

@@ -8,6 +8,7 @@
 #include "messenger/calls/preferences.h"
 #include "messenger/calls/reports.h"
 #include "messenger/calls/ringing.h"
+#include "messenger/calls/server_rooms.h"
 #include "messenger/engine/account_settings.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
@@ -167,32 +168,22 @@ bool is_own(MessengerState& state, const Call& call) {
     });
 }
 
-/// Stops offering the call to the user. Its caller may never announce that it is over, because their program
-/// may have crashed.
-void stop_offering(MessengerState& state, const Call& call) {
-    const bool was_offered = state.calls->with([&](Table& table) {
-        return std::erase_if(table.of_groups, [&](const auto& entry) { return entry.second.id == call.id; }) >
-               0;
-    });
-    if (was_offered)
-        state.emit(events::CallsChanged{*call.conversation});
-}
-
 /// Only the user's own connection was lost: the group may talk on, and they can join again. Nobody has
 /// offered them a call that they started themselves.
 void offer_return(MessengerState& state, const OwnCall& call) {
     const auto& shown = call.shown;
-    if (!shown.outgoing)
-        return;
-    state.calls->with([&](Table& table) {
-        table.of_groups.insert_or_assign(*shown.conversation, Offer{.id = shown.id,
-                                                                    .conversation = *shown.conversation,
-                                                                    .caller = state.account(),
-                                                                    .room = call.room,
-                                                                    .since = shown.started_at,
-                                                                    .video = shown.video});
-    });
-    state.emit(events::CallsChanged{*shown.conversation});
+    if (shown.outgoing) {
+        state.calls->with([&](Table& table) {
+            table.of_groups.insert_or_assign(*shown.conversation, Offer{.id = shown.id,
+                                                                        .conversation = *shown.conversation,
+                                                                        .caller = state.account(),
+                                                                        .room = call.room,
+                                                                        .since = shown.started_at,
+                                                                        .video = shown.video});
+        });
+        state.emit(events::CallsChanged{*shown.conversation});
+    }
+    withdraw_ended(state);
 }
 
 /// Tells the others in the chat that the user has left the call. When its caller leaves, nobody can join it
@@ -211,7 +202,7 @@ void leave_chat_call(MessengerState& state, const OwnCall& call, std::string_vie
                          .reason = is_group && is_over ? "over" : "ended",
                          .may_ring = shown.outgoing && may_ring(state, shown)});
     if (own || is_over)
-        stop_offering(state, shown);
+        stop_offering(state, shown.id);
 }
 
 } // namespace

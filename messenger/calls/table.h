@@ -90,6 +90,8 @@ struct Table {
     std::map<std::string, Offer, std::less<>> of_groups{}; ///< by conversation
     /// Who has recently declared which call over, in case the user is just joining it.
     std::deque<std::pair<std::string, AccountId>> over{};
+    /// Calls of groups, with their callers, who should soon join another one that began at the same moment.
+    std::set<std::pair<std::string, AccountId>> given_up{};
     std::vector<CallLink> links{}; ///< the oldest first
 };
 
@@ -117,6 +119,8 @@ public:
     struct Patience {
         std::chrono::milliseconds for_answer = std::chrono::seconds(60);
         std::chrono::milliseconds ringing = std::chrono::seconds(70); ///< if the caller says nothing more
+        /// Two members of a group who begin a call within this time can't have known about each other's.
+        std::chrono::milliseconds at_once = std::chrono::seconds(5);
         /// If the others should be there, but aren't.
         std::chrono::milliseconds in_empty_room = std::chrono::seconds(10);
         /// After the others have declared the call over.

@@ -1,4 +1,6 @@
 #pragma once
+#include "core/at_end.h"
+
 #include <boost/asio/any_io_executor.hpp>
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/bind_cancellation_slot.hpp>
@@ -49,24 +51,10 @@ public:
     explicit AsyncLock(const asio::any_io_executor& executor, std::size_t places = 1)
         : m_holders(executor, places) {}
 
-    /// Holds the lock for as long as it exists.
-    class [[nodiscard]] Guard {
-    public:
-        explicit Guard(AsyncLock& lock) : m_lock(&lock) {}
-        Guard(Guard&& other) noexcept : m_lock(std::exchange(other.m_lock, nullptr)) {}
-        Guard& operator=(Guard&&) = delete;
-        ~Guard() {
-            if (m_lock)
-                m_lock->m_holders.try_receive([](auto...) {});
-        }
-
-    private:
-        AsyncLock* m_lock;
-    };
-
-    awaitable<Guard> lock() {
+    /// The lock is held for as long as the result exists.
+    awaitable<AtEnd> lock() {
         co_await m_holders.async_send(boost::system::error_code(), use_awaitable);
-        co_return Guard(*this);
+        co_return AtEnd([this] { m_holders.try_receive([](auto...) {}); });
     }
 
 private:

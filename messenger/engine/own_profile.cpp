@@ -4,6 +4,7 @@
 #include "core/envelope.h"
 #include "messenger/engine/account_settings.h"
 #include "messenger/engine/own_status.h"
+#include "messenger/engine/proven_keys.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 
@@ -56,6 +57,7 @@ sqlite::Result<void> queue(MessengerState& state, sqlite::Connection& db,
     if (!profile.photo_id->empty())
         if (const auto photo = TRY(Store::get_meta(db, "photo")))
             profile.photo = b64url(*photo);
+    proven_keys::attach_proof(profile, state.identity);
     return queue_envelope(db, accounts, profile);
 }
 

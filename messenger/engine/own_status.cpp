@@ -4,6 +4,7 @@
 #include "core/ids.h"
 #include "core/text.h"
 #include "messenger/engine/account_settings.h"
+#include "messenger/engine/proven_keys.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 
@@ -15,6 +16,7 @@ Envelope envelope_of(MessengerState& state, const PeerStatus& status) {
     envelope.ts = state.timestamp(envelope.ts);
     if (auto photo = settings::text(state, "photoId"); !photo.empty())
         envelope.photo_id = std::move(photo);
+    proven_keys::attach_proof(envelope, state.identity);
     return envelope;
 }
 

@@ -3,25 +3,46 @@
 #include "core/envelope.h"
 #include "core/ids.h"
 #include "core/sealing.h"
+#include "messenger/engine/proven_keys.h"
 #include "messenger/engine/state.h"
 #include "messenger/records/group_words.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace velmo {
 namespace {
 
 awaitable<void> await_in_vain(awaitable<Reply> reply) { std::ignore = co_await std::move(reply); }
 
+/// The keys to seal an envelope to. Groups may name different keys for somebody. What people tell about
+/// themselves doesn't belong to any group, so there is a copy for each key.
+sqlite::Result<std::vector<Bytes>> keys_for(sqlite::Connection& db, std::string_view account,
+                                            const Envelope& envelope) {
+    auto key = TRY(identity_key(db, account, envelope.conv));
+    if (!key)
+        return std::vector<Bytes>();
+    std::vector<Bytes> keys;
+    keys.push_back(std::move(*key));
+    const bool is_about_user =
+        envelope.type == EnvelopeType::Status || envelope.type == EnvelopeType::Profile;
+    const auto contact = TRY(ContactRow::get(db, account));
+    if (is_about_user && !envelope.conv && !(contact && contact->state == ContactState::Active))
+        for (auto& other : TRY(proven_keys::others(db, account, keys.front())))
+            keys.push_back(std::move(other));
+    return keys;
+}
+
 /// Returns nothing while offline, and for people whose key isn't known.
-std::optional<Bytes> seal(MessengerState& state, std::string_view to, const Envelope& envelope) {
+std::vector<Bytes> seal(MessengerState& state, std::string_view to, const Envelope& envelope) {
+    std::vector<Bytes> copies;
     if (state.net.link_state() != LinkState::Online)
-        return std::nullopt;
-    auto key = state.store->read([&](sqlite::Connection& db) { return identity_key(db, to, envelope.conv); });
-    if (!key || !*key)
-        return std::nullopt;
-    auto sealed = seal_message(bytes_of(envelope.to_json()), state.identity, **key, to);
-    return sealed ? std::optional(std::move(*sealed)) : std::nullopt;
+        return copies;
+    const auto keys = state.store->read([&](sqlite::Connection& db) { return keys_for(db, to, envelope); });
+    for (const auto& key : keys.value_or(std::vector<Bytes>()))
+        if (auto sealed = seal_message(bytes_of(envelope.to_json()), state.identity, key, to))
+            copies.push_back(std::move(*sealed));
+    return copies;
 }
 
 sqlite::Result<std::optional<Bytes>> key_in_group(sqlite::Connection& db, std::string_view account,
@@ -48,29 +69,33 @@ OutboxEntry entry_of(const Envelope& envelope) {
 
 void send_now(MessengerState& state, std::string_view to, const Envelope& envelope, std::string_view kind,
               const json::Object& extras) {
-    if (auto sealed = seal(state, to, envelope))
-        state.spawn(await_in_vain(state.net.send_envelope(to, kind, *sealed, extras)));
+    for (const auto& sealed : seal(state, to, envelope))
+        state.spawn(await_in_vain(state.net.send_envelope(to, kind, sealed, extras)));
 }
 
 awaitable<bool> send_and_wait(std::shared_ptr<MessengerState> state, AccountId to, Envelope envelope,
                               std::string kind) {
-    const auto sealed = seal(*state, to, envelope);
-    if (!sealed)
-        co_return false;
-    const auto reply = co_await state->net.send_envelope(to, kind, *sealed);
-    co_return reply.has_value();
+    bool arrived = false;
+    for (const auto& sealed : seal(*state, to, envelope))
+        arrived |= (co_await state->net.send_envelope(to, kind, sealed)).has_value();
+    co_return arrived;
 }
 
 sqlite::Result<void> queue_envelope(sqlite::Connection& db, const std::vector<AccountId>& recipients,
                                     const Envelope& envelope, const std::optional<std::string>& message) {
-    if (envelope.sig && !recipients.empty())
+    if (envelope.sig && envelope.conv && !recipients.empty())
         TRY(group_words::note_queued(db, envelope));
     auto entry = entry_of(envelope);
     entry.msg_id = message;
     for (const auto& recipient : recipients) {
         entry.to = recipient;
-        entry.ik = TRY(identity_key(db, recipient, envelope.conv));
+        const auto keys = TRY(keys_for(db, recipient, envelope));
+        entry.ik = keys.empty() ? std::nullopt : std::optional(keys.front());
         TRY(entry.insert(db));
+        for (const auto& another : keys | std::views::drop(1)) {
+            entry.ik = another;
+            TRY(entry.insert(db));
+        }
     }
     return {};
 }

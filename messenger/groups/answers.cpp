@@ -20,6 +20,7 @@
 #include <limits>
 #include <map>
 #include <ranges>
+#include <utility>
 
 namespace velmo::groups {
 namespace {
@@ -106,7 +107,8 @@ sqlite::Result<void> make_answer(MessengerState& state, sqlite::Connection& db, 
         TRY(db.run("DELETE FROM groupNews WHERE conv = ? AND ts IS NULL", group.id));
         return group.upsert(db);
     }
-    group.roster_ts = conversations::next_time(group, state.timestamp());
+    group.roster_since = std::exchange(group.roster_ts, next_time(state, group));
+    state.own_group_changes.note_base(group.id, group.roster_ts, *group.roster_since);
     TRY(group.upsert(db));
     for (const auto& member : members)
         if (auto key = b64url_decode(member.ik); key && member.account != state.account())
@@ -321,8 +323,7 @@ sqlite::Result<void> answer_outsiders(MessengerState& state, sqlite::Connection&
     const auto members = TRY(load(state, db, group));
     if (!is_owner(state, members))
         return {};
-    const auto answer =
-        without_others(group, conversations::next_time(group, state.timestamp()), members.front());
+    const auto answer = without_others(group, next_time(state, group), members.front());
     for (const auto& news : TRY(db.all<GroupNewsRow>(outsiders, group.id)))
         TRY(queue_envelope(db, news.account, news.ik, answer));
     return {};

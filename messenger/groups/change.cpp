@@ -13,12 +13,14 @@
 #include "messenger/groups/group_lines.h"
 #include "messenger/groups/newcomers.h"
 #include "messenger/groups/own_changes.h"
+#include "messenger/groups/removals.h"
 #include "messenger/limits.h"
 #include "messenger/records/conversations.h"
 #include "messenger/records/group_words.h"
 #include "messenger/records/photo_data.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 namespace velmo::groups {
@@ -49,6 +51,17 @@ Roster with_credible_arrivals(const Roster& before, Roster after, std::int64_t l
         if (!find(before, member.account))
             member.added_at = std::max(member.added_at.value_or(0), earliest);
     return after;
+}
+
+/// If others are missing, the author hadn't heard that they had joined. Older programs don't name anybody.
+std::vector<AccountId> removed_by(const Envelope& record, const Roster& before) {
+    if (record.since)
+        return record.ids.value_or(std::vector<AccountId>());
+    std::vector<AccountId> missing;
+    for (const auto& member : before)
+        if (!find(*record.members, member.account))
+            missing.push_back(member.account);
+    return missing;
 }
 
 sqlite::Result<void> write_lines(sqlite::Connection& db, const ConversationRow& group,
@@ -111,6 +124,7 @@ sqlite::Result<bool> apply(MessengerState& state, sqlite::Connection& db, Conver
     const auto& after = *record.members;
     const auto names = TRY(Names::load(state, db, before, after));
     const auto last_change = std::exchange(group.roster_ts, record.ts);
+    group.roster_since = record.since;
     const auto* self = find(after, state.account());
     if (!self) {
         group.left = true;
@@ -133,7 +147,20 @@ sqlite::Result<bool> apply(MessengerState& state, sqlite::Connection& db, Conver
     take_own_place(group, *self);
     TRY(group.upsert(db));
     TRY(store(state, db, group, with_credible_arrivals(before, after, last_change), Keys::AsKnown));
+    TRY(note_removals(db, group.id, before, removed_by(record, before)));
     return has_new_photo;
+}
+
+std::int64_t next_time(MessengerState& state, ConversationRow& group) {
+    const auto now = state.timestamp();
+    const auto next = conversations::next_time(group, now);
+    if (next == now)
+        return next;
+    // Somebody's clock is ahead, and everybody else would use the same millisecond after theirs.
+    constexpr std::int64_t shares = 256;
+    const auto own = static_cast<std::int64_t>(std::hash<AccountId>()(state.account()) % shares);
+    group.heard_ts += (own - next % shares + shares) % shares;
+    return group.heard_ts;
 }
 
 Envelope record_about(const std::string& group, std::int64_t ts) {
@@ -151,6 +178,7 @@ sqlite::Result<Envelope> record_of(MessengerState& state, sqlite::Connection& db
     record.timer = group.timer;
     record.history = group.history;
     record.photo_id = group.photo_id;
+    record.since = group.roster_since;
     record.members = TRY(load(state, db, group));
     return record;
 }
@@ -166,26 +194,30 @@ sqlite::Result<void> attach_photo(sqlite::Connection& db, Envelope& record) {
 
 namespace {
 
-Result<> make(MessengerState& state, const std::string& id, const OwnChange& own) {
+Result<> make(MessengerState& state, const std::string& id, OwnChange own) {
     const bool has_new_photo = TRY(state.store->write([&](sqlite::Connection& db) -> Result<bool> {
         auto group = TRY(outgoing::conversation(db, id));
         if (group.kind != ChatKind::Group)
             return std::unexpected(MessengerError::UnknownConversation);
         auto record = TRY(record_of(state, db, group));
+        record.since = group.roster_ts;
+        record.ts = next_time(state, group);
         const auto unchanged = record;
         const auto& before = *unchanged.members;
         TRY(own.edit(db, record, before.front()));
-        if (record == unchanged)
+        if (record == unchanged) {
+            state.own_group_changes.note(id, group.roster_ts, own);
             return false;
-        record.since = group.roster_ts;
-        record.ts = conversations::next_time(group, state.timestamp());
+        }
         for (const auto& member : before)
             if (!find(*record.members, member.account))
                 record.ids.emplace().push_back(member.account);
         const bool has_new_photo = TRY(apply(state, db, group, before, record, state.account()));
         TRY(queue(state, db, before, record));
         TRY(tell_newcomers(state, db, group, before));
+        ++own.sent;
         state.own_group_changes.note(id, record.ts, own);
+        state.own_group_changes.note_base(id, record.ts, *record.since);
         return has_new_photo;
     }));
     refresh_watch(state);
@@ -202,9 +234,13 @@ Result<> change(MessengerState& state, const std::string& group, Edit edit) {
     return make(state, group, {.edit = std::move(edit)});
 }
 
-void change_again(MessengerState& state, const std::string& group, std::int64_t after, std::int64_t before) {
-    for (const auto& change : state.own_group_changes.take(group, after, before))
-        std::ignore = make(state, group, change); // the user may no longer be allowed to make it
+void change_again(MessengerState& state, const std::string& group) {
+    const auto row =
+        state.store->read([&](sqlite::Connection& db) { return ConversationRow::get(db, group); });
+    if (!row || !*row)
+        return;
+    for (auto& change : state.own_group_changes.take_missing(group, (*row)->roster_ts))
+        std::ignore = make(state, group, std::move(change)); // the user may no longer be allowed to make it
 }
 
 } // namespace velmo::groups

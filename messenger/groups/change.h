@@ -22,6 +22,11 @@ void take_own_place(ConversationRow& group, const Member& self);
 /// was replaced or removed.
 sqlite::Result<bool> take_photo(sqlite::Connection& db, ConversationRow& group, const Envelope& record);
 
+/// The time for a change that the user makes. It is later than every change heard of so far, and different
+/// from the times of others: if two people changed a group at the same time, everybody would keep the change
+/// that reached them first.
+std::int64_t next_time(MessengerState& state, ConversationRow& group);
+
 /// An empty record for a group.
 Envelope record_about(const std::string& group, std::int64_t ts);
 /// The record that describes a group as it is stored.
@@ -32,8 +37,8 @@ sqlite::Result<void> attach_photo(sqlite::Connection& db, Envelope& record);
 
 /// Makes a change of the user's own and tells everybody.
 Result<> change(MessengerState& state, const std::string& group, Edit edit);
-/// Repeats the user's latest changes that were made between two records of the group: the author of the
-/// second record only knew about the first.
-void change_again(MessengerState& state, const std::string& group, std::int64_t after, std::int64_t before);
+/// Repeats the user's latest changes that are missing in the group since somebody else changed it without
+/// having heard of them.
+void change_again(MessengerState& state, const std::string& group);
 
 } // namespace velmo::groups

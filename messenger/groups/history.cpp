@@ -52,6 +52,15 @@ std::optional<ConversationRow> conversation(MessengerState& state, const std::st
         .value_or(std::nullopt);
 }
 
+bool is_complete(MessengerState& state, const std::string& group) {
+    return state.store
+        ->read([&](sqlite::Connection& db) -> sqlite::Result<bool> {
+            const auto row = TRY(ConversationRow::get(db, group));
+            return row && TRY(groups::is_complete(db, *row));
+        })
+        .value_or(false);
+}
+
 void report(MessengerState& state, const std::string& group, std::optional<AccountId> peer,
             std::uint64_t count, Stage stage) {
     state.emit(SyncProgressChanged{group, std::move(peer), count, stage});
@@ -59,9 +68,7 @@ void report(MessengerState& state, const std::string& group, std::optional<Accou
 
 /// Nobody can be asked, which only matters if the history isn't complete.
 void report_absence(MessengerState& state, const std::string& group, std::uint64_t news) {
-    const auto row = conversation(state, group);
-    const bool is_complete = row && row->hist_done && !row->sync_cursor;
-    report(state, group, std::nullopt, news, is_complete ? Stage::Done : Stage::NobodyOnline);
+    report(state, group, std::nullopt, news, is_complete(state, group) ? Stage::Done : Stage::NobodyOnline);
 }
 
 /// A page can include messages by the user that are still waiting to be sent. If they are deleted now, the
@@ -90,8 +97,7 @@ std::optional<Envelope> page_for(MessengerState& state, const AccountId& member,
     page.target = question.mark;
     page.recs = std::move((*found)->records);
     page.next = std::move((*found)->next);
-    const auto row = conversation(state, group);
-    if ((*found)->lacks_some || (row && (!row->hist_done || row->sync_cursor)))
+    if ((*found)->lacks_some || !is_complete(state, group))
         page.state = still_catching_up;
     return page;
 }
@@ -336,7 +342,7 @@ awaitable<void> History::take(std::shared_ptr<MessengerState> state, AccountId s
     if (run->gaps) {
         co_await wait(state, time_for_others);
         self.settle_for_parts(*state, group);
-    } else if (const auto row = conversation(*state, group); row && groups::has_to_ask_again(*row)) {
+    } else if (const auto row = conversation(*state, group); row && row->arrived_at) {
         co_await wait(state, groups::time_to_settle);
         self.catch_up(*state, group, sender);
     }
@@ -380,7 +386,7 @@ void History::settle_for_parts(MessengerState& state, const std::string& group) 
         auto row = TRY(ConversationRow::get(db, group));
         if (!row || TRY(groups::others_may_know_more(db, *row, asked)))
             return true; // members who are offline are asked when they come online
-        groups::settle_for_parts(*row);
+        TRY(groups::settle_for_parts(db, *row));
         TRY(row->upsert(db));
         return row->hist_done;
     });

@@ -226,117 +226,7 @@ sqlite::Result<bool> apply(Page& page, const HistoryRecord& item) {
     return false;
 }
 
-/// The places where gaps in the history begin, newest first. A run that is interrupted leaves one.
-std::vector<HistoryPlace> gaps_of(const ConversationRow& group) {
-    std::vector<HistoryPlace> gaps;
-    for (const auto line : std::views::split(group.sync_cursor.value_or(std::string()), '\n'))
-        if (!line.empty())
-            gaps.push_back(HistoryPlace::from(std::string(line.begin(), line.end())));
-    std::ranges::sort(gaps, std::greater());
-    return gaps;
-}
-
-void set_gaps(ConversationRow& group, const std::vector<HistoryPlace>& gaps) {
-    group.sync_cursor.reset();
-    if (!gaps.empty())
-        group.sync_cursor =
-            fmt::format("{}", fmt::join(gaps | std::views::transform(&HistoryPlace::text), "\n"));
-}
-
-/// One of these places can be the user's arrival. Instead of a record's id, it contains the time when they
-/// learned of it.
-constexpr char arrival_mark = '@';
-
-std::optional<HistoryPlace> take_out_arrival(std::vector<HistoryPlace>& gaps) {
-    const auto found =
-        std::ranges::find_if(gaps, [](const auto& gap) { return gap.id.starts_with(arrival_mark); });
-    if (found == gaps.end())
-        return std::nullopt;
-    auto arrival = std::move(*found);
-    gaps.erase(found);
-    return arrival;
-}
-
-/// Whether it is too early to ask again.
-bool waits(const HistoryPlace& arrival) {
-    std::int64_t heard_at = 0;
-    const auto id = std::string_view(arrival.id).substr(1);
-    std::from_chars(id.data(), id.data() + id.size(), heard_at);
-    const auto now = now_ms();
-    return heard_at <= now && now < heard_at + time_to_settle.count();
-}
-
-/// More gaps than this don't occur naturally; somebody could fake them to make this side request everything
-/// again.
-constexpr std::size_t most_gaps = 100;
-
-/// What was written this long before somebody came may still have been on its way to the member they asked
-/// first.
-constexpr std::int64_t on_its_way = 5LL * 60 * 1000;
-
-/// A gap ends where a page contains nothing new. Only the last gap of a history that was never complete
-/// continues to the very beginning, and who asks again continues to shortly before they came: of what was
-/// written since then, just a few messages may be missing. Returns the place to continue from.
-std::optional<std::string> note_page(ConversationRow& group, const std::optional<std::string>& next,
-                                     bool news, Teller teller) {
-    auto gaps = gaps_of(group);
-    auto arrival = take_out_arrival(gaps);
-    const bool asks_again = arrival && group.hist_done && !waits(*arrival) && teller == Teller::KnowsAll;
-    group.hist_done |= !next;
-    if (!next)
-        gaps.clear();
-    const auto end = HistoryPlace::from(next);
-    std::erase_if(gaps, [&](const auto& gap) { return gap > end; });
-    const bool may_lack_more = next && asks_again && end.ts >= std::max(arrival->ts, on_its_way) - on_its_way;
-    const bool begins_gap = next && (news || may_lack_more || (!group.hist_done && gaps.empty()));
-    if (begins_gap && (gaps.empty() || gaps.front() != end))
-        gaps.insert(gaps.begin(), end);
-    if (gaps.size() > most_gaps) {
-        gaps.resize(1);
-        group.hist_done = false;
-    }
-    const auto first = gaps.empty() ? std::nullopt : std::optional(gaps.front().text());
-    if (arrival && (!asks_again || may_lack_more))
-        gaps.push_back(*arrival);
-    set_gaps(group, gaps);
-    return first;
-}
-
-/// Whether a gap starts before that place.
-bool begins_before(const ConversationRow& group, const HistoryPlace& place) {
-    return std::ranges::any_of(gaps_of(group), [&](const auto& gap) { return gap <= place; });
-}
-
 } // namespace
-
-std::string place_of_arrival(std::int64_t since) {
-    return HistoryPlace{.ts = since, .id = fmt::format("{}{}", arrival_mark, now_ms())}.text();
-}
-
-bool has_to_ask_again(const ConversationRow& group) {
-    auto gaps = gaps_of(group);
-    return take_out_arrival(gaps).has_value();
-}
-
-sqlite::Result<bool> others_may_know_more(sqlite::Connection& db, const ConversationRow& group,
-                                          const std::set<AccountId>& asked) {
-    // Until then, the whole history is requested again whenever the link comes up.
-    constexpr std::int64_t patience = 30LL * 24 * 60 * 60 * 1000;
-    return group.joined_at.value_or(0) + patience > now_ms() &&
-           TRY(db.one<bool>("SELECT EXISTS (SELECT 1 FROM member WHERE conv = ? "
-                            "AND account NOT IN (SELECT value FROM json_each(?)) "
-                            "AND account NOT IN (SELECT account FROM contact WHERE state = 'blocked'))",
-                            group.id, id_list(asked)));
-}
-
-void settle_for_parts(ConversationRow& group) {
-    auto gaps = gaps_of(group);
-    if (!take_out_arrival(gaps)) {
-        group.hist_done = true;
-        gaps.clear();
-    }
-    set_gaps(group, gaps);
-}
 
 std::vector<HistoryRecord> genuine_records(std::string_view group, const std::vector<SignedRecord>& records) {
     std::vector<HistoryRecord> genuine;
@@ -365,11 +255,12 @@ sqlite::Result<AppliedPage> apply_page(sqlite::Connection& db, const AccountId& 
     for (const auto& record : records)
         page.result.news += TRY(apply(page, record));
     if (teller != Teller::CatchesUp)
-        page.result.next = note_page(*group, next, page.result.news > 0, teller);
-    else if (page.result.news > 0 || !group->hist_done || begins_before(*group, HistoryPlace::from(next)))
+        page.result.next = TRY(note_page(db, *group, next, page.result.news > 0, teller));
+    else if (page.result.news > 0 || !group->hist_done ||
+             TRY(is_missing_before(db, *group, HistoryPlace::from(next))))
         page.result.next = next;
-    TRY(db.run("UPDATE conversation SET lastTs = ?, histDone = ?, syncCursor = ? WHERE id = ?",
-               group->last_ts, group->hist_done, group->sync_cursor, id));
+    TRY(db.run("UPDATE conversation SET lastTs = ?, histDone = ?, arrivedAt = ? WHERE id = ?", group->last_ts,
+               group->hist_done, group->arrived_at, id));
     if (page.result.news > 0) {
         TRY(conversations::update_preview(db, id));
         page.result.changed.insert(id);

@@ -124,12 +124,15 @@ sqlite::Result<std::optional<HistoryPage>> history_page(sqlite::Connection& db, 
     return page;
 }
 
-sqlite::Result<void> keep_to_oneself(sqlite::Connection& db, std::string_view group) {
+sqlite::Result<void> keep_to_oneself(sqlite::Connection& db, ConversationRow& group) {
+    group.title.reset();
+    group.photo_id.clear();
+    TRY(db.run("DELETE FROM profilePhoto WHERE account = ?", group.id));
     for (const auto& table : record_tables)
         TRY(db.run(fmt::format("UPDATE {} SET {} = NULL WHERE conv = ?", table.name, table.content[0]),
-                   group));
+                   group.id));
     for (const auto* table : {"sharedNote", "noteCopy", "deferred", "earlyRecord"})
-        TRY(db.run(fmt::format("DELETE FROM {} WHERE conv = ?", table), group));
+        TRY(db.run(fmt::format("DELETE FROM {} WHERE conv = ?", table), group.id));
     return {};
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 #include "core/identity.h"
 #include "core/records.h"
-#include "store/sqlite.h"
+#include "store/rows.h"
 
 #include <array>
 #include <cstdint>
@@ -53,8 +53,9 @@ struct HistoryPage {
 sqlite::Result<std::optional<HistoryPage>> history_page(sqlite::Connection& db, std::string_view group,
                                                         const AccountId& member, const HistoryPlace& from);
 
-/// From now on, nobody gets what was said until now in a group that the user has left. The user keeps its
-/// messages, but not its note or what has arrived too early, which aren't shown anyway.
-sqlite::Result<void> keep_to_oneself(sqlite::Connection& db, std::string_view group);
+/// From now on, nobody gets what was said until now in a group that the user has left, nor its title and
+/// photo. The user keeps its messages, but not its note or what has arrived too early, which aren't shown
+/// anyway.
+sqlite::Result<void> keep_to_oneself(sqlite::Connection& db, ConversationRow& group);
 
 } // namespace velmo::groups

@@ -10,6 +10,7 @@
 #include "messenger/groups/history.h"
 #include "messenger/groups/history_apply.h"
 #include "messenger/groups/history_page.h"
+#include "messenger/groups/judgement.h"
 #include "messenger/groups/newcomers.h"
 #include "messenger/groups/removals.h"
 #include "messenger/groups/succession.h"
@@ -50,6 +51,17 @@ Envelope cleaned(Envelope record) {
     if (record.title)
         record.title = names::cleaned(*record.title, longest_title);
     return record;
+}
+
+/// Whether a change isn't too far ahead of the clock. Each change is later than all before it, so somebody
+/// could use the latest possible time and leave none for their own removal. An hour is left for the owner,
+/// since clocks differ.
+bool leaves_time_for_owner(const Envelope& record, const Member* author) {
+    constexpr std::int64_t hour = 60LL * 60 * 1000;
+    auto later = record;
+    later.ts += hour;
+    return (author && groups::role_of(*author) == GroupRole::Owner) ||
+           conversations::has_credible_time(later);
 }
 
 /// The sender of a record must be listed in it with the key that sealed it.
@@ -137,8 +149,9 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
         return false;
 
     const auto before = known ? TRY(groups::load(in.state, in.db, *known)) : Roster();
-    if (known && !could_read_all(*known, before, in.sender))
-        TRY(groups::keep_to_oneself(in.db, id));
+    const bool is_closed = known && !could_read_all(*known, before, in.sender);
+    if (is_closed)
+        TRY(groups::keep_to_oneself(in.db, *known));
     auto group = known.value_or(ConversationRow::make(id, ChatKind::Group, std::nullopt, now_ms()));
     TRY(gone_chats::restore(in.db, group));
     group.left = false;
@@ -151,10 +164,11 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
     group.joined_at = now_ms();
     groups::take_own_place(group, *self);
     group.roster_ts = record.ts;
+    group.roster_since = record.since;
     group.heard_ts = std::max(group.heard_ts, record.ts);
     group.hist_done = false;
-    group.sync_cursor = groups::place_of_arrival(*group.joined_at);
-    const bool new_photo = TRY(groups::take_photo(in.db, group, record));
+    TRY(groups::note_arrival(in.db, group, *group.joined_at));
+    const bool new_photo = TRY(groups::take_photo(in.db, group, record)) || is_closed;
     TRY(group.upsert(in.db));
     TRY(groups::store(in.state, in.db, group, members, groups::Keys::AsTold));
     TRY(conversations::add_system_message(in.db, id, fmt::format("{} added you", TRY(name_of(in, members)))));
@@ -170,12 +184,11 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
 
 /// Adds what the newest record left out: the short form that the server stores for people who are offline
 /// lacks names and the photo.
-sqlite::Result<bool> fill_in(const Incoming& in, ConversationRow& group, const Roster& before,
-                             const Envelope& record) {
-    if (record.ts == group.roster_ts && groups::find(before, in.sender)) {
+sqlite::Result<bool> fill_in(const Incoming& in, ConversationRow& group, const Envelope& record) {
+    auto members = TRY(groups::load(in.state, in.db, group));
+    if (record.ts == group.roster_ts && groups::find(members, in.sender)) {
         if (!group.title)
             group.title = record.title;
-        auto members = before;
         for (auto& member : members)
             if (const auto* told = groups::find(*record.members, member.account)) {
                 if (!member.name || member.name->empty())
@@ -188,18 +201,13 @@ sqlite::Result<bool> fill_in(const Incoming& in, ConversationRow& group, const R
     return record.photo && record.photo_id == group.photo_id && TRY(groups::take_photo(in.db, group, record));
 }
 
-/// Whether a record shows that the user was out of the group for a while without knowing: it removes them but
-/// arrived too late, or it says that they joined later than they know.
-bool tells_of_absence(const Incoming& in, const ConversationRow& group, const Envelope& record, bool counts) {
-    const auto* self = groups::find(*record.members, in.own());
-    return counts ? self && self->added_at > group.joined_at : !self;
-}
-
 /// They didn't receive everything that was said in between.
-void catch_up_on_absence(const Incoming& in, ConversationRow& group, std::int64_t back_since) {
+sqlite::Result<void> catch_up_on_absence(const Incoming& in, ConversationRow& group,
+                                         std::int64_t back_since) {
     group.hist_done = false;
-    group.sync_cursor = groups::place_of_arrival(back_since);
+    TRY(groups::note_arrival(in.db, group, back_since));
     in.after.then([id = group.id](MessengerState& state) { state.history.catch_up(state, id); });
+    return {};
 }
 
 /// Somebody made a change that they aren't allowed to make. If they claim to own the group, the user may
@@ -225,66 +233,105 @@ sqlite::Result<void> take_early(const Incoming& in) {
     return {};
 }
 
+/// A change by somebody else.
+struct Change {
+    const Envelope& told;
+    const Roster& before;
+    groups::Judgement judgement;
+    Envelope record; ///< with the members who are in the group according to the judgement
+};
+
+sqlite::Result<Change> judge(const Incoming& in, const ConversationRow& group, const Roster& before,
+                             const Envelope& told) {
+    auto judgement = groups::judge({.own = in.own(),
+                                    .members = before,
+                                    .roster_ts = group.roster_ts,
+                                    .by_user = in.state.own_group_changes.contains(group.id, group.roster_ts),
+                                    .joined_at = group.joined_at,
+                                    .removed = TRY(groups::back_unawares(in.db, before, told))},
+                                   told, in.sender);
+    auto record = told;
+    record.members = judgement.members;
+    return Change{
+        .told = told, .before = before, .judgement = std::move(judgement), .record = std::move(record)};
+}
+
+/// Returns true if the group has a new photo.
+sqlite::Result<bool> apply(const Incoming& in, ConversationRow& group, const Change& change) {
+    const auto& [told, before, judgement, record] = change;
+    group.heard_ts = std::max(group.heard_ts, record.ts);
+    bool new_photo = false;
+    if (judgement.removes_late)
+        TRY(groups::remove_late(in.state, in.db, group, before, record, *groups::find(before, in.sender)));
+    if (judgement.counts())
+        new_photo = TRY(groups::apply(in.state, in.db, group, before, record, in.sender));
+    else
+        new_photo = TRY(fill_in(in, group, record));
+    if (judgement.allowed() && !judgement.counts())
+        TRY(groups::remember_named(in.db, group.id, *record.members));
+    if (judgement.was_absent && !group.left)
+        TRY(catch_up_on_absence(in, group, judgement.counts() ? *group.joined_at : now_ms()));
+    return new_photo;
+}
+
+/// Sends others what they have missed or can't know.
+sqlite::Result<void> answer(const Incoming& in, ConversationRow& group, const Change& change,
+                            bool names_new_photo) {
+    const auto& before = change.before;
+    const auto* author = groups::find(before, in.sender);
+    if (change.judgement.counts() && !group.left && !group.invite)
+        TRY(groups::tell_newcomers(in.state, in.db, group, before));
+    return groups::answer_later(in.state, in.db, group,
+                                {.author = in.sender,
+                                 .record = change.told,
+                                 .before = before,
+                                 .may_manage = author && groups::may_manage(before, *author),
+                                 .new_photo = names_new_photo});
+}
+
+/// What happens after the commit.
+void follow_up(const Incoming& in, const ConversationRow& group, const Change& change, bool new_photo) {
+    const auto& judgement = change.judgement;
+    if (judgement.counts() && !group.left && !group.invite)
+        greet_newcomers(in, change.before, judgement.members);
+    tell(in, group.id, new_photo);
+    if (group.left)
+        in.after.then([id = group.id](MessengerState& state) { calls::channels::leave(state, id); });
+    else if (judgement.allowed())
+        in.after.then([id = group.id, ts = change.told.ts, judgement](MessengerState& state) {
+            if (judgement.counts())
+                state.own_group_changes.overrule(id, ts);
+            if (judgement.since)
+                state.own_group_changes.note_base(id, ts, *judgement.since);
+            groups::change_again(state, id);
+        });
+}
+
 sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Envelope& told) {
     const auto before = TRY(groups::load(in.state, in.db, group));
     const auto* author = groups::find(before, in.sender);
-    if (!author && !TRY(groups::known_key(in.db, group.id, in.sender)))
+    if (!leaves_time_for_owner(told, author) ||
+        (!author && !TRY(groups::known_key(in.db, group.id, in.sender))))
         return {};
-    const auto back = TRY(groups::back_unawares(in.db, before, told));
-    auto record = told;
-    // The owner's decision is final, and the owner may have kept these people in the group.
-    if (author && groups::role_of(*author) != GroupRole::Owner)
-        groups::take_out(*record.members, back);
-    const bool allowed = author && groups::may_change(before, *record.members, *author);
     group.roster_ts = conversations::credible_time(group.roster_ts);
-    // Of two changes with the same time, only one can count. The author of the other one repeats it.
-    const bool replaces_own = record.ts == group.roster_ts && in.sender > in.own() &&
-                              in.state.own_group_changes.contains(group.id, record.ts);
-    const bool counts = allowed && (record.ts > group.roster_ts || replaces_own);
-    if (author && record.ts < group.roster_ts)
-        TRY(groups::remove_late(in.state, in.db, group, before, record, *author));
-    const bool was_absent = allowed && !group.left && tells_of_absence(in, group, record, counts);
-    const bool names_new_photo = record.photo_id && record.photo_id != group.photo_id;
-    group.heard_ts = std::max(group.heard_ts, record.ts);
-    const bool new_photo = counts ? TRY(groups::apply(in.state, in.db, group, before, record, in.sender))
-                                  : TRY(fill_in(in, group, before, record));
-    if (allowed && !counts)
-        TRY(groups::remember_named(in.db, group.id, *record.members));
-    if (was_absent)
-        catch_up_on_absence(in, group, counts ? *group.joined_at : now_ms());
+    const auto change = TRY(judge(in, group, before, told));
+    const bool names_new_photo = told.photo_id && told.photo_id != group.photo_id;
+    const bool new_photo = TRY(apply(in, group, change));
     TRY(group.upsert(in.db));
-    if (counts && !group.left && !group.invite) {
-        TRY(groups::tell_newcomers(in.state, in.db, group, before));
-        greet_newcomers(in, before, *record.members);
-    }
-    TRY(groups::answer_later(in.state, in.db, group,
-                             {.author = in.sender,
-                              .record = told,
-                              .before = before,
-                              .may_manage = author && groups::may_manage(before, *author),
-                              .new_photo = names_new_photo}));
-    tell(in, group.id, new_photo);
-    if (allowed && !group.left) {
-        // Older programs don't say which record their change is based on. If it lists somebody who has been
-        // removed, its author has missed a change.
-        const auto since = told.since.value_or(back.empty() ? told.ts : 0);
-        const auto until = told.ts + (replaces_own ? 1 : 0);
-        in.after.then([id = group.id, since, until](MessengerState& state) {
-            groups::change_again(state, id, since, until);
-        });
-    }
-    if (group.left)
-        in.after.then([id = group.id](MessengerState& state) { calls::channels::leave(state, id); });
-    if (counts)
+    TRY(answer(in, group, change, names_new_photo));
+    follow_up(in, group, change, new_photo);
+    if (change.judgement.counts())
         return take_early(in);
-    return !allowed && record.ts > group.roster_ts ? look_into_claim(in, group, record)
-                                                   : sqlite::Result<void>();
+    return !change.judgement.allowed() && told.ts > group.roster_ts
+               ? look_into_claim(in, group, change.record)
+               : sqlite::Result<void>();
 }
 
 /// A member has left, possibly some time ago.
 sqlite::Result<void> take_leave(const Incoming& in, ConversationRow group, const Envelope& goodbye) {
     const auto before = TRY(groups::load(in.state, in.db, group));
-    if (!groups::find(before, in.sender))
+    const auto* leaver = groups::find(before, in.sender);
+    if (!leaver || !leaves_time_for_owner(goodbye, leaver))
         return {};
     const auto after = TRY(groups::after_leaving(in.db, before, in.sender, goodbye));
     const auto names = TRY(groups::Names::load(in.state, in.db, before, after));
@@ -299,9 +346,10 @@ sqlite::Result<void> take_leave(const Incoming& in, ConversationRow group, const
     groups::take_own_place(group, *groups::find(after, in.own()));
     TRY(group.upsert(in.db));
     TRY(groups::store(in.state, in.db, group, after, groups::Keys::AsKnown));
+    TRY(groups::note_removals(in.db, group.id, before, {in.sender}));
     for (const auto& line : lines)
         TRY(conversations::add_system_message(in.db, group.id, line));
-    if (goodbye.members && groups::may_manage(before, *groups::find(before, in.sender)))
+    if (goodbye.members && groups::may_manage(before, *leaver))
         TRY(groups::remember_named(in.db, group.id, *goodbye.members));
     if (has_new_owner && owner->account == in.own())
         TRY(groups::tell_everybody_gone(in.state, in.db, group));

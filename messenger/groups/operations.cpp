@@ -11,7 +11,7 @@
 #include "messenger/groups/answers.h"
 #include "messenger/groups/change.h"
 #include "messenger/groups/history.h"
-#include "messenger/groups/history_apply.h"
+#include "messenger/groups/history_gaps.h"
 #include "messenger/groups/removals.h"
 #include "messenger/groups/succession.h"
 #include "messenger/limits.h"
@@ -30,8 +30,9 @@ using groups::Roster;
 std::string title_from(const std::string& typed) { return names::cleaned(typed, longest_title); }
 
 /// Adds active contacts who aren't members yet.
-Result<> add_contacts(MessengerState& state, sqlite::Connection& db, const std::string& group, Roster& roster,
-                      const std::vector<AccountId>& accounts, std::int64_t now) {
+Result<> add_contacts(MessengerState& state, sqlite::Connection& db, Envelope& record,
+                      const std::vector<AccountId>& accounts) {
+    auto& roster = *record.members;
     for (const auto& account : accounts) {
         if (account == state.account() || groups::find(roster, account))
             continue;
@@ -42,7 +43,7 @@ Result<> add_contacts(MessengerState& state, sqlite::Connection& db, const std::
                           .ik = b64url(contact->ik),
                           .name = contact->name,
                           .role = {},
-                          .added_at = TRY(groups::time_of_arrival(db, group, account, now))});
+                          .added_at = TRY(groups::time_of_arrival(db, record, account))});
     }
     return roster.size() > largest_group ? Result<>(std::unexpected(MessengerError::TooMany)) : Result<>();
 }
@@ -59,9 +60,9 @@ Result<std::string> create_group(MessengerState& state, const std::string& title
         group.my_role = GroupRole::Owner;
         group.joined_at = group.roster_ts = group.heard_ts = now;
         TRY(group.insert(db));
-        auto roster = TRY(groups::load(state, db, group));
-        TRY(add_contacts(state, db, id, roster, members, now));
-        TRY(groups::store(state, db, group, roster, groups::Keys::AsTold));
+        auto first = TRY(groups::record_of(state, db, group));
+        TRY(add_contacts(state, db, first, members));
+        TRY(groups::store(state, db, group, *first.members, groups::Keys::AsTold));
         TRY(conversations::add_system_message(db, id, "Group created"));
 
         auto record = TRY(groups::record_of(state, db, group));
@@ -88,7 +89,7 @@ Result<> add_members(MessengerState& state, const std::string& group,
         state, group,
         [&state, accounts](sqlite::Connection& db, Envelope& record, const Member& self) -> Result<> {
             TRY(require_manager(record, self));
-            return add_contacts(state, db, *record.conv, *record.members, accounts, now_ms());
+            return add_contacts(state, db, record, accounts);
         });
 }
 
@@ -170,7 +171,7 @@ Result<> join_group(MessengerState& state, const std::string& id) {
             return std::unexpected(MessengerError::UnknownConversation);
         group->invite = false;
         group->invited_by.reset();
-        group->sync_cursor = groups::place_of_arrival(now_ms());
+        TRY(groups::note_arrival(db, *group, now_ms()));
         TRY(group->upsert(db));
         TRY(groups::learn_names(state, db, TRY(groups::load(state, db, *group))));
         TRY(conversations::add_system_message(db, id, "You joined"));
@@ -188,8 +189,7 @@ Result<> join_group(MessengerState& state, const std::string& id) {
 /// trusted for this answer.
 Result<> leave(MessengerState& state, sqlite::Connection& db, ConversationRow group) {
     TRY(groups::answer_outsiders(state, db, group));
-    auto goodbye =
-        TRY(groups::goodbye(state, db, group.id, conversations::next_time(group, state.timestamp())));
+    auto goodbye = TRY(groups::goodbye(state, db, group.id, groups::next_time(state, group)));
     if (group.my_role != GroupRole::Owner || group.invite)
         goodbye.members.reset(); // nobody has to succeed the user
     group.left = true;

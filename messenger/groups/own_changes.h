@@ -5,9 +5,9 @@
 
 #include <chrono>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <string>
-#include <string_view>
 #include <vector>
 
 namespace velmo::groups {
@@ -19,29 +19,39 @@ using Edit = std::function<Result<>(sqlite::Connection& db, Envelope& record, co
 struct OwnChange {
     Edit edit;
     std::chrono::steady_clock::time_point wanted = std::chrono::steady_clock::now(); ///< by the user
-    int repeats = 0;
+    int sent = 0;                                                                    ///< how often
 };
 
 /// The user's latest changes to groups. Each change is sent as a record of the whole group, and the newest
 /// record counts. So a record by somebody else undoes all changes that its author hadn't heard of, and the
 /// user's are then made again.
+/// Each record names the one that it is based on. A change is missing in a group's state if none of these is
+/// the record that contained it. If the user hasn't received all of them yet, they wait before making it
+/// again.
 class OwnChanges {
 public:
-    /// `time` is that of the record that contained the change.
+    /// The group's state at that time contains the change.
     void note(const std::string& group, std::int64_t ts, OwnChange change);
-    bool contains(std::string_view group, std::int64_t ts);
-    /// Removes and returns the changes that were made between two records of a group.
-    std::vector<OwnChange> take(const std::string& group, std::int64_t after, std::int64_t before);
+    /// Whether the user made a change at that time.
+    bool contains(const std::string& group, std::int64_t ts);
+    /// Somebody else's change with the same time counts instead of the user's.
+    void overrule(const std::string& group, std::int64_t ts);
+    /// The state at the first time is based on the one at the second.
+    void note_base(const std::string& group, std::int64_t ts, std::int64_t since);
+    /// Removes and returns the changes that are missing in the group's state at that time, oldest first.
+    std::vector<OwnChange> take_missing(const std::string& group, std::int64_t ts);
 
 private:
-    struct Entry {
-        std::string group;
-        std::int64_t ts;
-        OwnChange change;
+    struct Group {
+        std::multimap<std::int64_t, OwnChange> changes;
+        std::map<std::int64_t, std::int64_t> bases; ///< since the first of these changes
+
+        /// Whether the state at that time lacks a change of another time.
+        bool lacks(std::int64_t change, std::int64_t ts) const;
     };
 
     std::mutex m_lock;
-    std::vector<Entry> m_entries;
+    std::map<std::string, Group> m_groups;
 };
 
 } // namespace velmo::groups

@@ -34,6 +34,15 @@ std::vector<AccountId> removed_by(const Member& author, const Roster& before, co
 
 } // namespace
 
+sqlite::Result<void> note_removals(sqlite::Connection& db, std::string_view group, const Roster& before,
+                                   const std::vector<AccountId>& accounts) {
+    for (const auto& account : accounts)
+        if (const auto* member = find(before, account))
+            TRY(db.run("UPDATE groupPerson SET addedAt = ? WHERE conv = ? AND account = ?", member->added_at,
+                       group, account));
+    return {};
+}
+
 sqlite::Result<std::vector<AccountId>> back_unawares(sqlite::Connection& db, const Roster& before,
                                                      const Envelope& record) {
     std::vector<AccountId> accounts;
@@ -55,17 +64,20 @@ void take_out(Roster& roster, const std::vector<AccountId>& accounts) {
 sqlite::Result<void> remove_late(MessengerState& state, sqlite::Connection& db, ConversationRow& group,
                                  const Roster& before, const Envelope& record, const Member& author) {
     auto standing = TRY(record_of(state, db, group));
+    standing.ids.emplace();
     for (const auto& account : removed_by(author, before, record))
         if (const auto* member = find(before, account); member && member->added_at.value_or(0) <= record.ts)
-            take_out(*standing.members, {account});
+            standing.ids->push_back(account);
+    take_out(*standing.members, *standing.ids);
     if (standing.members->size() < before.size() && may_change(before, *standing.members, author))
         TRY(apply(state, db, group, before, standing, author.account));
     return {};
 }
 
-sqlite::Result<std::int64_t> time_of_arrival(sqlite::Connection& db, std::string_view group,
-                                             const AccountId& account, std::int64_t now) {
-    return std::max(now, TRY(last_arrival(db, group, account)).value_or(0) + 1);
+sqlite::Result<std::int64_t> time_of_arrival(sqlite::Connection& db, const Envelope& change,
+                                             const AccountId& account) {
+    const auto last = TRY(last_arrival(db, *change.conv, account));
+    return last ? std::max(change.ts, *last + 1) : now_ms();
 }
 
 } // namespace velmo::groups

@@ -164,9 +164,9 @@ sqlite::Result<void> store(MessengerState& state, sqlite::Connection& db, const 
     }
     for (const auto& [account, row] : stored)
         if (!find(roster, account)) {
-            TRY(db.run("UPDATE groupPerson SET goneAt = ?, addedAt = ? WHERE conv = ? AND account = ?",
-                       now_ms(), row.added_at, group.id, account));
-            TRY(group_words::forget_waiting(db, group.id, account));
+            TRY(db.run("UPDATE groupPerson SET goneAt = ? WHERE conv = ? AND account = ?", now_ms(), group.id,
+                       account));
+            TRY(group_words::withhold(db, group.id, account, group.heard_ts));
         }
     return group.invite ? sqlite::Result<void>() : learn_names(state, db, roster);
 }

@@ -22,13 +22,18 @@ sqlite::Result<bool> is_contact(sqlite::Connection& db, const AccountId& account
 sqlite::Result<Sender> find_sender(sqlite::Connection& db, std::string_view account,
                                    const std::optional<std::string>& conversation) {
     auto contact = TRY(ContactRow::get(db, account));
+    const bool blocked = contact && contact->state == ContactState::Blocked;
+    // Blocked people who were never contacts may only be known from a link that somebody made up.
+    const bool is_proven =
+        contact && (contact->state == ContactState::Active || (blocked && !contact->stranger));
+    if (is_proven)
+        return Sender{.key = std::move(contact->ik), .blocked = blocked};
     if (contact && contact->state == ContactState::Pending)
         return Sender{.key = TRY(identity_key(db, account, conversation))};
-    // Somebody may have been blocked before their key was known.
-    if (contact && contact->state != ContactState::Request && !contact->ik.empty())
-        return Sender{.key = std::move(contact->ik), .blocked = contact->state == ContactState::Blocked};
-    return Sender{.key = TRY(member_identity_key(db, account, conversation)),
-                  .blocked = contact && contact->state == ContactState::Blocked};
+    auto key = TRY(member_identity_key(db, account, conversation));
+    if (!key && blocked && !contact->ik.empty())
+        key = std::move(contact->ik);
+    return Sender{.key = std::move(key), .blocked = blocked};
 }
 
 sqlite::Result<bool> is_member(sqlite::Connection& db, std::string_view group, const AccountId& account) {

@@ -46,7 +46,7 @@ sqlite::Result<bool> incoming::file_request(const Incoming& in) {
     const auto room = in.envelope.room ? parse_room_link(*in.envelope.room) : std::nullopt;
     if (!room || !in.envelope.target)
         return false;
-    if (auto pack = in.state.sticker_exchange.offered(*in.envelope.target, in.sender))
+    if (auto pack = in.state.sticker_exchange.pack_for(in.sender, *in.envelope.target))
         in.after.then([pack = std::move(pack), file = *in.envelope.target, account = in.sender, room = *room](
                           MessengerState& state) { stickers::serve(state, pack, file, account, room); });
     else if (auto sent = TRY(find_wanted(in)))

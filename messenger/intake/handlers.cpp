@@ -42,7 +42,7 @@ incoming::Handler incoming::handler_of(EnvelopeType type) {
     case EnvelopeType::SyncPage:
         return history_page;
     case EnvelopeType::StickerAsk:
-        return sticker_question;
+        return sticker_request;
     case EnvelopeType::StickerHave:
         return sticker_offer;
     case EnvelopeType::Note:

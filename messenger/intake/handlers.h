@@ -71,7 +71,7 @@ sqlite::Result<bool> vote(const Incoming& in);
 sqlite::Result<bool> poll_end(const Incoming& in);
 
 // stickers.cpp
-sqlite::Result<bool> sticker_question(const Incoming& in);
+sqlite::Result<bool> sticker_request(const Incoming& in);
 sqlite::Result<bool> sticker_offer(const Incoming& in);
 
 // messenger/calls

@@ -4,6 +4,7 @@
 #include "core/group_record.h"
 #include "core/log.h"
 #include "messenger/engine/own_status.h"
+#include "messenger/engine/proven_keys.h"
 #include "messenger/engine/receipts.h"
 #include "messenger/engine/state.h"
 #include "messenger/intake/access.h"
@@ -99,8 +100,10 @@ void notify(MessengerState& state, const Arrival& arrival) {
 sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, const Arrival& arrival,
                              Aftermath& after) {
     const auto& envelope = arrival.envelope;
-    const auto sender =
+    auto sender =
         TRY(find_sender(db, arrival.sender, envelope ? envelope->conv : std::optional<std::string>()));
+    if (envelope && sender.key && TRY(proven_keys::learn(db, *envelope, arrival.sender, arrival.key)))
+        sender.key = {arrival.key.begin(), arrival.key.end()};
     if (TRY(is_ignored(db, sender, arrival)) || (sender.key && !std::ranges::equal(*sender.key, arrival.key)))
         return deferred::remove(db, arrival);
 

@@ -17,13 +17,13 @@ bool is_acceptable(const FileRef& file) {
 
 } // namespace
 
-sqlite::Result<bool> incoming::sticker_question(const Incoming& in) {
+sqlite::Result<bool> incoming::sticker_request(const Incoming& in) {
     const auto& set = in.envelope.target;
     if (!set || !in.envelope.conv || !sticker_set_id_ok(*set) || !TRY(stickers::find(in.db, *set)) ||
         !TRY(is_recipient(in.db, *in.envelope.conv, in.sender)))
         return false;
     in.after.then([set = *set, conversation = *in.envelope.conv, asker = in.sender](MessengerState& state) {
-        stickers::answer(state, set, conversation, asker);
+        stickers::offer(state, set, conversation, asker);
     });
     return false;
 }

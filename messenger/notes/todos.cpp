@@ -29,6 +29,8 @@ std::string new_id() {
 }
 
 std::string on_one_line(std::string_view text, std::size_t longest) {
+    if (text::is_blank(text))
+        return {};
     std::string joined;
     for (const auto line : text::lines(text)) {
         const auto words = text::trim(line);

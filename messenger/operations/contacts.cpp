@@ -108,7 +108,7 @@ Result<> delete_contact(MessengerState& state, const AccountId& account) {
 Result<> set_alias(MessengerState& state, const AccountId& account, std::optional<std::string> alias) {
     if (alias)
         alias = text::clip(text::trim(*alias), longest_alias);
-    if (alias == "")
+    if (alias && text::is_blank(*alias))
         alias.reset();
     const auto changed = TRY(state.store->write([&](sqlite::Connection& db) {
         return db.run("UPDATE contact SET alias = ? WHERE account = ?", alias, account);

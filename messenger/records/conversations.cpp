@@ -171,6 +171,7 @@ sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversatio
         Rows{"groupWord", "conv = ?"},
         Rows{"deferred", "conv = ?"},
         Rows{"earlyRecord", "conv = ?"},
+        Rows{"historyGap", "conv = ?"},
         Rows{"conversation", "id = ?"},
         Rows{"todo", "conv IN (SELECT id FROM todoList WHERE conv = ?)"},
         Rows{"todoList", "conv = ?"},
@@ -205,9 +206,11 @@ sqlite::Result<bool> remove_some_left_over(sqlite::Connection& db) {
 }
 
 sqlite::Result<void> set_left_over_aside(sqlite::Connection& db, std::string_view conversation) {
-    TRY(db.run("UPDATE message SET conv = '' WHERE conv = ?1 "
-               "AND NOT EXISTS (SELECT 1 FROM conversation WHERE id = ?1)",
-               conversation));
+    for (const auto* table : {"message", "messageEdit", "poll", "pollVote"})
+        TRY(db.run(fmt::format("UPDATE {} SET conv = '' WHERE conv = ?1 "
+                               "AND NOT EXISTS (SELECT 1 FROM conversation WHERE id = ?1)",
+                               table),
+                   conversation));
     return {};
 }
 

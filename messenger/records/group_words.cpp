@@ -37,10 +37,23 @@ sqlite::Result<std::int64_t> count_waiting(sqlite::Connection& db, std::string_v
     return db.one<std::int64_t>(fmt::format("SELECT count(*) {}", waiting), group);
 }
 
-sqlite::Result<void> forget_waiting(sqlite::Connection& db, std::string_view group,
-                                    const std::optional<AccountId>& person) {
-    TRY(person ? db.run(fmt::format("DELETE {} AND \"to\" = ?", waiting), group, *person)
-               : db.run(fmt::format("DELETE {}", waiting), group));
+sqlite::Result<void> forget_waiting(sqlite::Connection& db, std::string_view group) {
+    TRY(db.run(fmt::format("DELETE {}", waiting), group));
+    return {};
+}
+
+sqlite::Result<void> withhold(sqlite::Connection& db, std::string_view group, const AccountId& person,
+                              std::int64_t since) {
+    const auto messages = TRY(db.all<std::optional<std::string>>(
+        "DELETE FROM outbox WHERE \"to\" = ? AND CAST(envelope AS TEXT) ->> 'conv' = ? "
+        "AND CAST(envelope AS TEXT) ->> 'sig' IS NOT NULL AND (kind = 'eph' OR "
+        "(CAST(envelope AS TEXT) ->> 'type' <> ? AND CAST(envelope AS TEXT) ->> 'ts' > ?)) RETURNING msgId",
+        person, group, tag_of(EnvelopeType::Delete), since));
+    for (const auto& message : messages)
+        TRY(db.run("UPDATE message SET status = 'sent', error = NULL WHERE id = ?1 AND status IN ('queued', "
+                   "'failed') "
+                   "AND NOT EXISTS (SELECT 1 FROM outbox WHERE msgId = ?1)",
+                   message));
     return {};
 }
 

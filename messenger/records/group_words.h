@@ -20,8 +20,12 @@ sqlite::Result<void> forget_sent(sqlite::Connection& db, std::int64_t before);
 
 /// The number of copies that wait until people who joined a group are online.
 sqlite::Result<std::int64_t> count_waiting(sqlite::Connection& db, std::string_view group);
-/// Discards these copies for somebody who left the group, or for everybody in it.
-sqlite::Result<void> forget_waiting(sqlite::Connection& db, std::string_view group,
-                                    const std::optional<AccountId>& person = {});
+/// Somebody has been out of the group since that time. What the user has said there without knowing isn't
+/// sent to them any more.
+sqlite::Result<void> withhold(sqlite::Connection& db, std::string_view group, const AccountId& person,
+                              std::int64_t since);
+
+/// Discards these copies.
+sqlite::Result<void> forget_waiting(sqlite::Connection& db, std::string_view group);
 
 } // namespace velmo::group_words

@@ -37,7 +37,7 @@ sqlite::Result<Names> read(sqlite::Connection& db, const std::vector<AccountId>&
 } // namespace
 
 std::string cleaned(std::string_view name, std::size_t longest) {
-    return text::clip(shown_file_name(name), longest);
+    return text::is_blank(name) ? std::string() : text::clip(shown_file_name(name), longest);
 }
 
 sqlite::Result<bool> take(sqlite::Connection& db, const AccountId& account, std::string_view name,

@@ -14,6 +14,7 @@
 #include "messenger/groups/short_record.h"
 #include "messenger/records/group_words.h"
 #include "messenger/records/id_list.h"
+#include "messenger/running/outcome.h"
 
 #include <algorithm>
 #include <vector>
@@ -27,8 +28,6 @@ constexpr auto log_target = "velmo_messenger";
 constexpr auto round_lasts = std::chrono::seconds(15);
 constexpr auto until_noted_again = std::chrono::seconds(1);
 constexpr auto quiet_round_lasts = std::chrono::minutes(1); ///< while there is nothing to retry
-/// What the server forwards to somebody who is online, regardless of what it would store for them.
-constexpr std::size_t largest_passed_on = 40'960;
 /// The number of people who are sent their copies of a message at the same time. One after the other, each
 /// copy would have to wait for the server's answer to the previous one: several seconds in a group of 50.
 constexpr std::size_t most_at_once = 8;
@@ -106,7 +105,8 @@ json::Object extras(const OutboxEntry& entry) {
     return {{"notify", is_new ? envelope->notify_value() : json::Value(false)}};
 }
 
-sqlite::Result<std::optional<std::string>> note_sent(sqlite::Connection& db, const OutboxEntry& entry) {
+/// Returns the conversation if this is the first copy of a message that the server has accepted.
+sqlite::Result<std::optional<std::string>> mark_sent(sqlite::Connection& db, const OutboxEntry& entry) {
     TRY(db.run("DELETE FROM outbox WHERE seq = ?", entry.seq));
     TRY(group_words::note_sent(db, entry));
     if (!entry.msg_id)
@@ -117,21 +117,27 @@ sqlite::Result<std::optional<std::string>> note_sent(sqlite::Connection& db, con
                                  entry.msg_id);
 }
 
-/// Returns false if that can't be stored.
-bool sent(MessengerState& state, const OutboxEntry& entry) {
-    auto conversation = state.store->write([&](sqlite::Connection& db) { return note_sent(db, entry); });
-    if (!worked(conversation))
-        return false;
-    if (entry.msg_id)
-        state.departures.note_success(*entry.msg_id);
-    if (*conversation)
-        state.emit(events::MessagesChanged{**conversation});
-    return true;
+/// Removes an envelope that the server has accepted. Waits while that can't be stored, for example because
+/// the disk is full: sending it again would use up more of the sender's allowance on the server.
+awaitable<void> finish(std::shared_ptr<MessengerState> state, OutboxEntry entry) {
+    while (true) {
+        const auto conversation =
+            state->store->write([&](sqlite::Connection& db) { return mark_sent(db, entry); });
+        if (worked(conversation)) {
+            if (entry.msg_id)
+                state->departures.note_success(*entry.msg_id);
+            if (*conversation)
+                state->emit(events::MessagesChanged{**conversation});
+            co_return;
+        }
+        asio::steady_timer timer(state->executor, until_noted_again);
+        co_await timer.async_wait(use_awaitable);
+    }
 }
 
 /// Returns the conversation if this made the message fail. In a group, a message hasn't failed while another
 /// copy is still waiting: usually just one person is blocked or can't be reached.
-sqlite::Result<std::optional<std::string>> note_refused(sqlite::Connection& db, const OutboxEntry& entry,
+sqlite::Result<std::optional<std::string>> mark_refused(sqlite::Connection& db, const OutboxEntry& entry,
                                                         const std::string& reason) {
     const auto status =
         TRY(db.first<Word<MessageStatus>>("SELECT status FROM message WHERE id = ?", entry.msg_id));
@@ -146,14 +152,33 @@ sqlite::Result<std::optional<std::string>> note_refused(sqlite::Connection& db, 
                                  reason, entry.msg_id);
 }
 
-/// Whether somebody already has the message, or it was deleted here. Then the decision isn't the user's any
-/// more, and this copy waits for its recipient.
-sqlite::Result<bool> keep_waiting(sqlite::Connection& db, const OutboxEntry& entry) {
+/// Gives up an envelope that the server has refused. Returns false if that can't be stored.
+bool give_up(MessengerState& state, const OutboxEntry& entry, const std::string& reason) {
+    log::info(log_target, "outbox: dropped one to {} ({})", entry.to, reason);
+    auto conversation =
+        state.store->write([&](sqlite::Connection& db) { return mark_refused(db, entry, reason); });
+    if (!worked(conversation))
+        return false;
+    if (*conversation) {
+        state.emit(events::MessagesChanged{**conversation});
+        state.emit(events::Dropped{**conversation, *entry.msg_id, entry.to, reason});
+    }
+    return true;
+}
+
+/// What happens to an envelope that the server doesn't accept now.
+enum class Kept { Waiting, Shorter, Not };
+
+/// A message isn't kept while nobody has it: the user sees that it has failed, and decides what to do. If
+/// somebody already has it, or it was deleted here, this copy waits for its recipient.
+sqlite::Result<Kept> keep(sqlite::Connection& db, const OutboxEntry& entry) {
+    if (!entry.msg_id)
+        return Kept::Waiting;
     const auto kept =
         TRY(db.run("UPDATE outbox SET attempts = attempts + 1 WHERE seq = ? AND NOT EXISTS "
                    "(SELECT 1 FROM message WHERE id = msgId AND status IN ('queued', 'failed'))",
                    entry.seq));
-    return kept > 0;
+    return kept > 0 ? Kept::Waiting : Kept::Not;
 }
 
 /// Group records have a short form. The full one follows when the recipient is online. Returns false if there
@@ -172,33 +197,6 @@ sqlite::Result<bool> shorten(MessengerState& state, sqlite::Connection& db, cons
         TRY(db.run("UPDATE outbox SET envelope = ? WHERE seq = ?", bytes_of(record->to_json()), entry.seq));
     return record.has_value();
 }
-
-/// Returns false if that can't be stored.
-bool refused(MessengerState& state, const OutboxEntry& entry, const std::string& reason) {
-    log::info(log_target, "outbox: dropped one to {} ({})", entry.to, reason);
-    auto conversation =
-        state.store->write([&](sqlite::Connection& db) { return note_refused(db, entry, reason); });
-    if (!worked(conversation))
-        return false;
-    if (*conversation) {
-        state.emit(events::MessagesChanged{**conversation});
-        state.emit(events::Dropped{**conversation, *entry.msg_id, entry.to, reason});
-    }
-    return true;
-}
-
-/// The server's reason for refusing an envelope; empty if it accepted the envelope or hasn't answered.
-std::string refusal_of(const Reply& reply) { return reply ? std::string() : reply.error().code; }
-
-/// Whether the server would never store that much for anybody. If it rejects a smaller envelope, the
-/// recipient has only just come or left.
-bool is_large(const MessengerState& state, ByteView body) {
-    const auto limits = state.net.limits();
-    return !limits || std::cmp_greater(body.size(), limits->max_body);
-}
-
-/// What happens to an envelope that the server doesn't accept now.
-enum class Kept { Waiting, Shorter, Not };
 
 /// Chooses what to send next: a single envelope, or copies of the same message for several people. The next
 /// message follows only when all of these copies have been tried. Returns nothing if the account's data can't
@@ -230,80 +228,84 @@ std::optional<std::vector<OutboxEntry>> choose(MessengerState& state, HeldBack& 
 /// An envelope that the server hasn't answered yet.
 struct Departing {
     OutboxEntry entry;
-    std::optional<Bytes> body{}; ///< nothing if the recipient's key isn't known
-    awaitable<Reply> reply{};
+    Bytes body;
+    awaitable<Reply> reply;
+    bool was_forwarded = false;
 };
+
+/// Takes the place of the server's answer if there is no usable key for the recipient.
+awaitable<Reply> no_key() {
+    co_return std::unexpected(RequestError{.kind = RequestError::Kind::Server, .code = "no_key"});
+}
 
 /// Hands an envelope to the link. Returns nothing if the account's data can't be read.
 std::optional<Departing> depart(MessengerState& state, OutboxEntry entry) {
     auto sealed = seal(state, entry);
     if (!worked(sealed))
         return std::nullopt;
-    Departing departing{.entry = std::move(entry), .body = std::move(*sealed)};
+    if (!*sealed)
+        return Departing{.entry = std::move(entry), .body = {}, .reply = no_key()};
     // Always sent as a message, which the server stores until it is acknowledged: the recipient's connection
     // may break, or their program crash, before they have stored it.
-    if (departing.body)
-        departing.reply =
-            state.net.send_envelope(departing.entry.to, "msg", *departing.body, extras(departing.entry));
-    return departing;
+    auto reply = state.net.send_envelope(entry.to, "msg", **sealed, extras(entry));
+    return Departing{.entry = std::move(entry), .body = std::move(**sealed), .reply = std::move(reply)};
+}
+
+/// Lets an envelope wait that the server doesn't store for its recipient now. Returns false if that can't be
+/// stored here.
+bool postpone(MessengerState& state, HeldBack& held_back, const OutboxEntry& entry,
+              const std::string& reason) {
+    const bool is_too_large = reason == "too_big";
+    const auto kept = state.store->write([&](sqlite::Connection& db) -> sqlite::Result<Kept> {
+        return is_too_large && TRY(shorten(state, db, entry)) ? Kept::Shorter : keep(db, entry);
+    });
+    if (!worked(kept))
+        return false;
+    if (is_too_large)
+        state.wake_answers(); // the full form of a group's record will follow
+    if (*kept == Kept::Not)
+        return give_up(state, entry, reason);
+    if (*kept == Kept::Waiting)
+        is_too_large ? held_back.hold(entry, state.presence.is_online(entry.to))
+                     : state.presence.hold_back(entry.to);
+    return true;
+}
+
+Attempt describe(const MessengerState& state, const Departing& departing) {
+    const auto limits = state.net.limits();
+    return {.size = departing.body.size(),
+            .most_stored = limits ? std::optional(limits->max_body) : std::nullopt,
+            .is_message = departing.entry.msg_id.has_value(),
+            .is_online = state.presence.is_online(departing.entry.to),
+            .was_forwarded = departing.was_forwarded};
 }
 
 /// Waits for the server's answer. Returns true if this entry is settled, so that the next ones can be sent.
 awaitable<bool> arrive(std::shared_ptr<MessengerState> state, HeldBack& held_back, Departing departing) {
     const auto& entry = departing.entry;
-    if (!departing.body) {
-        if (entry.msg_id)
-            state->departures.note_refusal(*entry.msg_id);
-        co_return refused(*state, entry, "no_key");
-    }
-    const auto& body = *departing.body;
-
-    auto reply = co_await std::move(departing.reply);
-    // A large envelope can be forwarded to somebody who is online, but is lost if they leave at that moment.
-    // So only envelopes without an alternative are sent this way.
-    const bool can_pass = refusal_of(reply) == "too_big" && !entry.msg_id && is_large(*state, body) &&
-                          state->presence.is_online(entry.to);
-    if (can_pass && body.size() <= largest_passed_on)
-        reply = co_await state->net.send_envelope(entry.to, "sync", body);
-    if (reply) {
-        // For example while the disk is full. Sending it again would use up more of the sender's allowance on
-        // the server.
-        while (!sent(*state, entry)) {
-            asio::steady_timer timer(state->executor, until_noted_again);
-            co_await timer.async_wait(use_awaitable);
-        }
-        co_return true;
-    }
-
-    // Without an answer, it may or may not have arrived: it is sent again, and nothing may overtake it.
-    const auto reason = refusal_of(reply);
-    if (entry.msg_id)
+    const auto reply = co_await std::move(departing.reply);
+    const auto reason = reply ? std::string() : reply.error().code;
+    if (!reply && entry.msg_id)
         reason.empty() ? state->departures.note_silence(*entry.msg_id)
                        : state->departures.note_refusal(*entry.msg_id);
-    // Somebody who has just left, or can't keep up with forwarded envelopes, doesn't hold up anybody else.
-    const bool is_behind = can_pass && reason == "rate";
-    if (reason.empty() || (reason == "rate" && !is_behind))
+    switch (outcome_of(reply, describe(*state, departing))) {
+    case Outcome::Sent:
+        co_await finish(state, std::move(departing.entry));
+        co_return true;
+    case Outcome::Repeat:
         co_return false;
-    const bool is_too_big = is_behind || (reason == "too_big" && !can_pass);
-    const bool can_wait = is_too_big || reason == "limit" || reason == "offline";
-    if (!can_wait)
-        co_return refused(*state, entry, reason);
-    auto kept = state->store->write([&](sqlite::Connection& db) -> sqlite::Result<Kept> {
-        if (reason == "too_big" && TRY(shorten(*state, db, entry)))
-            return Kept::Shorter;
-        // The user sees that a message has failed, and decides what to do.
-        return !entry.msg_id || TRY(keep_waiting(db, entry)) ? Kept::Waiting : Kept::Not;
-    });
-    if (!worked(kept))
-        co_return false;
-    if (reason == "too_big")
-        state->wake_answers(); // the full form of a group's record will follow
-    if (*kept == Kept::Not)
-        co_return refused(*state, entry, reason);
-    if (*kept == Kept::Waiting)
-        is_too_big ? held_back.hold(entry, is_behind || state->presence.is_online(entry.to))
-                   : state->presence.hold_back(entry.to);
-    co_return true;
+    case Outcome::Forward:
+        departing.reply = state->net.send_envelope(entry.to, "sync", departing.body);
+        departing.was_forwarded = true;
+        co_return co_await arrive(state, held_back, std::move(departing));
+    case Outcome::Postpone:
+        co_return postpone(*state, held_back, entry, reason);
+    case Outcome::CrowdedOut:
+        held_back.hold(entry, true);
+        co_return true;
+    case Outcome::Refused:
+        co_return give_up(*state, entry, reason);
+    }
 }
 
 /// Sends the next envelopes, or a receipt if there are none. Returns false if there is nothing more to do for

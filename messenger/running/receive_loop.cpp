@@ -4,6 +4,7 @@
 #include "core/log.h"
 #include "messenger/calls/channels.h"
 #include "messenger/calls/ringing.h"
+#include "messenger/calls/server_rooms.h"
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/presence_watch.h"
 #include "messenger/engine/receipts.h"
@@ -62,6 +63,7 @@ void take(MessengerState& state, const link_event::Ready& ready) {
     notes::go_on(state);
     fetching::go_on(state);
     sending::go_on(state);
+    calls::withdraw_ended(state);
     forget_old_marks(state, ready.limits.wait_days);
 }
 
@@ -84,7 +86,7 @@ void take(MessengerState& state, const link_event::Presence& presence) {
     state.wake_answers();
     state.transfers.searches.came_online(presence.account);
     fetching::go_on(state, presence.account);
-    stickers::ask_for_all(state, presence.account);
+    stickers::send_requests(state, presence.account);
 }
 
 /// Already processed together with others.

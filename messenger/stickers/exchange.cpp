@@ -24,79 +24,79 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto between_answers = 10s;
-constexpr auto between_questions = between_answers + 1s;
-constexpr auto answer_comes_within = 15s;
+constexpr auto between_offers = 10s;
+constexpr auto between_requests = between_offers + 1s;
+constexpr auto offer_comes_within = 15s;
 constexpr auto offer_lasts = 2min;
 constexpr std::size_t most_offers = 8;
 constexpr auto pack_type = "application/x-velmo-stickers";
 
 } // namespace
 
-bool StickerExchange::want(const std::string& set, Wanted wanted) {
+bool StickerExchange::add_request(const std::string& set, Request request) {
     std::lock_guard lock(m_lock);
-    auto& known = m_wanted[set];
-    if (known.arriving)
+    auto& known = m_requests[set];
+    if (known.is_arriving)
         return false;
-    known = std::move(wanted);
+    known = std::move(request);
     return true;
 }
 
-std::optional<StickerExchange::Wanted> StickerExchange::wanted(const std::string& set) const {
+std::optional<StickerExchange::Request> StickerExchange::request_for(const std::string& set) const {
     std::lock_guard lock(m_lock);
-    const auto found = m_wanted.find(set);
-    return found == m_wanted.end() ? std::nullopt : std::optional(found->second);
+    const auto found = m_requests.find(set);
+    return found == m_requests.end() ? std::nullopt : std::optional(found->second);
 }
 
-std::vector<std::string> StickerExchange::sought() const {
+std::vector<std::string> StickerExchange::missing() const {
     std::lock_guard lock(m_lock);
     std::vector<std::string> sets;
-    for (const auto& [set, wanted] : m_wanted)
-        if (!wanted.arriving)
+    for (const auto& [set, request] : m_requests)
+        if (!request.is_arriving)
             sets.push_back(set);
     return sets;
 }
 
-void StickerExchange::note_asked(const std::string& set, const std::vector<AccountId>& people) {
+void StickerExchange::mark_sent(const std::string& set, const std::vector<AccountId>& people) {
     std::lock_guard lock(m_lock);
     const auto now = Clock::now();
-    std::erase_if(m_asked, [&](const auto& asked) { return now - asked.second >= between_questions; });
-    m_asked[set] = now;
-    if (const auto found = m_wanted.find(set); found != m_wanted.end()) {
-        found->second.asked = now;
+    std::erase_if(m_sent, [&](const auto& sent) { return now - sent.second >= between_requests; });
+    m_sent[set] = now;
+    if (const auto found = m_requests.find(set); found != m_requests.end()) {
+        found->second.sent = now;
         found->second.people.insert(people.begin(), people.end());
     }
 }
 
-std::chrono::steady_clock::time_point StickerExchange::answered_again(const std::string& set) const {
+std::chrono::steady_clock::time_point StickerExchange::next_request(const std::string& set) const {
     std::lock_guard lock(m_lock);
-    const auto asked = m_asked.find(set);
-    return asked == m_asked.end() ? Clock::time_point() : asked->second + between_questions;
+    const auto sent = m_sent.find(set);
+    return sent == m_sent.end() ? Clock::time_point() : sent->second + between_requests;
 }
 
-bool StickerExchange::accept(const std::string& set, const AccountId& holder) {
+bool StickerExchange::accept_offer(const std::string& set, const AccountId& holder) {
     std::lock_guard lock(m_lock);
-    const auto found = m_wanted.find(set);
-    return found != m_wanted.end() && found->second.people.contains(holder) &&
-           !std::exchange(found->second.arriving, true);
+    const auto found = m_requests.find(set);
+    return found != m_requests.end() && found->second.people.contains(holder) &&
+           !std::exchange(found->second.is_arriving, true);
 }
 
-void StickerExchange::end(const std::string& set) {
+void StickerExchange::end_request(const std::string& set) {
     std::lock_guard lock(m_lock);
-    m_wanted.erase(set);
+    m_requests.erase(set);
 }
 
-void StickerExchange::give_up(const std::string& set) {
+void StickerExchange::withdraw_request(const std::string& set) {
     std::lock_guard lock(m_lock);
-    if (const auto found = m_wanted.find(set); found != m_wanted.end() && !found->second.arriving)
-        m_wanted.erase(found);
+    if (const auto found = m_requests.find(set); found != m_requests.end() && !found->second.is_arriving)
+        m_requests.erase(found);
 }
 
-bool StickerExchange::may_answer(const std::string& set, const AccountId& asker) {
+bool StickerExchange::may_offer(const std::string& set, const AccountId& asker) {
     std::lock_guard lock(m_lock);
     const auto now = Clock::now();
-    std::erase_if(m_answers, [&](const auto& answer) { return now - answer.second >= between_answers; });
-    return m_answers.emplace(std::pair(set, asker), now).second;
+    std::erase_if(m_answered, [&](const auto& answered) { return now - answered.second >= between_offers; });
+    return m_answered.emplace(std::pair(set, asker), now).second;
 }
 
 void StickerExchange::offer(const std::string& file, std::shared_ptr<const Bytes> pack,
@@ -114,12 +114,19 @@ void StickerExchange::end_old_offers() {
     std::erase_if(m_offers, [now = Clock::now()](const Offer& offer) { return offer.until <= now; });
 }
 
-std::shared_ptr<const Bytes> StickerExchange::offered(std::string_view file,
-                                                      const std::optional<AccountId>& account) const {
+std::shared_ptr<const Bytes> StickerExchange::pack_for(const AccountId& account,
+                                                       std::string_view file) const {
+    return find_pack([&](const Offer& offer) { return offer.account == account && offer.file == file; });
+}
+
+std::shared_ptr<const Bytes> StickerExchange::pack_of(std::string_view file) const {
+    return find_pack([&](const Offer& offer) { return offer.file == file; });
+}
+
+std::shared_ptr<const Bytes> StickerExchange::find_pack(const std::function<bool(const Offer&)>& fits) const {
     std::lock_guard lock(m_lock);
-    const auto found = std::ranges::find_if(m_offers, [&](const Offer& offer) {
-        return offer.file == file && (!account || offer.account == *account) && offer.until >= Clock::now();
-    });
+    const auto found = std::ranges::find_if(
+        m_offers, [&](const Offer& offer) { return fits(offer) && offer.until >= Clock::now(); });
     return found == m_offers.end() ? nullptr : found->pack;
 }
 
@@ -129,20 +136,20 @@ namespace {
 using State = events::StickerFetch::State;
 
 awaitable<void> give_up_waiting(std::shared_ptr<MessengerState> state, std::string set,
-                                std::chrono::steady_clock::time_point asked) {
-    asio::steady_timer timer(co_await asio::this_coro::executor, answer_comes_within);
+                                std::chrono::steady_clock::time_point sent) {
+    asio::steady_timer timer(co_await asio::this_coro::executor, offer_comes_within);
     co_await timer.async_wait(use_awaitable);
-    const auto wanted = state->sticker_exchange.wanted(set);
-    if (wanted && !wanted->arriving && wanted->asked == asked)
+    const auto request = state->sticker_exchange.request_for(set);
+    if (request && !request->is_arriving && request->sent == sent)
         state->emit(events::StickerFetch{set, State::NoAnswer, 0});
 }
 
-std::vector<AccountId> who_may_have_it(MessengerState& state, const StickerExchange::Wanted& wanted) {
-    std::vector<AccountId> people{wanted.author};
-    if (conversation_kind(wanted.conversation) == ChatKind::Group) {
+std::vector<AccountId> who_may_have_it(MessengerState& state, const StickerExchange::Request& request) {
+    std::vector<AccountId> people{request.author};
+    if (conversation_kind(request.conversation) == ChatKind::Group) {
         const auto members = state.store->read([&](sqlite::Connection& db) {
             return db.all<std::string>("SELECT account FROM member WHERE conv = ? AND account <> ?",
-                                       wanted.conversation, wanted.author);
+                                       request.conversation, request.author);
         });
         if (members)
             people.insert(people.end(), members->begin(), members->end());
@@ -207,7 +214,7 @@ std::optional<FileRef> offer_pack(MessengerState& state, const std::string& id, 
     FileRef file;
     file.id = file_name_of(id, *contents);
     auto& exchange = state.sticker_exchange;
-    auto pack = exchange.offered(file.id);
+    auto pack = exchange.pack_of(file.id);
     if (!pack)
         pack = std::make_shared<const Bytes>(pack_set(state, id, *contents));
     exchange.offer(file.id, pack, asker);
@@ -266,6 +273,8 @@ awaitable<bool> fetch_set(std::shared_ptr<MessengerState> state, std::string set
                           AccountId holder) {
     const auto room = Room::generate(false);
     auto invitation = state->envelope(EnvelopeType::Xfer);
+    if (const auto request = state->sticker_exchange.request_for(set))
+        invitation.conv = request->conversation; // other groups may name another key for the holder
     invitation.target = file.id;
     invitation.have = 0;
     invitation.room = room.link();
@@ -286,7 +295,7 @@ awaitable<bool> fetch_set(std::shared_ptr<MessengerState> state, std::string set
 awaitable<void> fetch_and_tell(std::shared_ptr<MessengerState> state, std::string set, FileRef file,
                                AccountId holder) {
     const bool stored = co_await fetch_set(state, set, std::move(file), std::move(holder));
-    state->sticker_exchange.end(set);
+    state->sticker_exchange.end_request(set);
     state->emit(events::StickerFetch{set, stored ? State::Stored : State::Failed, stored ? 1.0 : 0.0});
 }
 
@@ -316,7 +325,7 @@ awaitable<void> give(std::shared_ptr<MessengerState> state, std::shared_ptr<cons
 
 struct Seen {
     std::string set;
-    StickerExchange::Wanted wanted;
+    StickerExchange::Request request;
 };
 /// The set that a received sticker belongs to.
 Result<Seen> set_of_message(MessengerState& state, const std::string& id) {
@@ -329,43 +338,43 @@ Result<Seen> set_of_message(MessengerState& state, const std::string& id) {
         if (file->kind != FileKind::Sticker || !file->sticker_set || !sticker_set_id_ok(*file->sticker_set))
             return std::unexpected(MessengerError::NotHere);
         return Seen{.set = *file->sticker_set,
-                    .wanted = {.conversation = message->conv, .author = message->author}};
+                    .request = {.conversation = message->conv, .author = message->author}};
     });
 }
 
-awaitable<void> ask_at(std::shared_ptr<MessengerState> state, std::string set,
-                       std::chrono::steady_clock::time_point time) {
+awaitable<void> send_request_at(std::shared_ptr<MessengerState> state, std::string set,
+                                std::chrono::steady_clock::time_point time) {
     asio::steady_timer timer(co_await asio::this_coro::executor, time);
     co_await timer.async_wait(use_awaitable);
-    const auto wanted = state->sticker_exchange.wanted(set);
-    if (wanted && !wanted->arriving)
-        ask(*state, set);
+    const auto request = state->sticker_exchange.request_for(set);
+    if (request && !request->is_arriving)
+        send_request(*state, set);
 }
 
 Result<std::string> request(MessengerState& state, const std::string& message) {
     auto seen = TRY(set_of_message(state, message));
-    if (!state.sticker_exchange.want(seen.set, std::move(seen.wanted)))
+    if (!state.sticker_exchange.add_request(seen.set, std::move(seen.request)))
         return seen.set;
-    const auto time = state.sticker_exchange.answered_again(seen.set);
+    const auto time = state.sticker_exchange.next_request(seen.set);
     if (time <= std::chrono::steady_clock::now())
-        ask(state, seen.set);
+        send_request(state, seen.set);
     else
-        state.spawn(ask_at(state.shared_from_this(), seen.set, time));
+        state.spawn(send_request_at(state.shared_from_this(), seen.set, time));
     return seen.set;
 }
 
 Result<> give_up(MessengerState& state, const std::string& set) {
-    state.sticker_exchange.give_up(set);
+    state.sticker_exchange.withdraw_request(set);
     return {};
 }
 
 } // namespace
 
-void ask(MessengerState& state, const std::string& set, const std::optional<AccountId>& account) {
-    const auto wanted = state.sticker_exchange.wanted(set);
-    if (!wanted)
+void send_request(MessengerState& state, const std::string& set, const std::optional<AccountId>& account) {
+    const auto request = state.sticker_exchange.request_for(set);
+    if (!request)
         return;
-    auto people = who_may_have_it(state, *wanted);
+    auto people = who_may_have_it(state, *request);
     if (account)
         std::erase_if(people, [&](const AccountId& other) { return other != *account; });
     if (people.empty()) {
@@ -373,30 +382,30 @@ void ask(MessengerState& state, const std::string& set, const std::optional<Acco
             state.emit(events::StickerFetch{set, State::NoAnswer, 0});
         return;
     }
-    state.sticker_exchange.note_asked(set, people);
-    auto question = state.envelope(EnvelopeType::StickerAsk);
-    question.conv = wanted->conversation;
-    question.target = set;
+    state.sticker_exchange.mark_sent(set, people);
+    auto message = state.envelope(EnvelopeType::StickerAsk);
+    message.conv = request->conversation;
+    message.target = set;
     for (const auto& person : people)
-        send_now(state, person, question);
+        send_now(state, person, message);
     state.emit(events::StickerFetch{set, State::Asked, 0});
-    if (const auto now = state.sticker_exchange.wanted(set))
-        state.spawn(give_up_waiting(state.shared_from_this(), set, now->asked));
+    if (const auto known = state.sticker_exchange.request_for(set))
+        state.spawn(give_up_waiting(state.shared_from_this(), set, known->sent));
 }
 
-void ask_for_all(MessengerState& state, const AccountId& account) {
-    for (const auto& set : state.sticker_exchange.sought())
-        ask(state, set, account);
+void send_requests(MessengerState& state, const AccountId& account) {
+    for (const auto& set : state.sticker_exchange.missing())
+        send_request(state, set, account);
 }
 
-void answer(MessengerState& state, const std::string& set, const std::string& conversation,
-            const AccountId& asker) {
-    if (state.sticker_exchange.may_answer(set, asker))
+void offer(MessengerState& state, const std::string& set, const std::string& conversation,
+           const AccountId& asker) {
+    if (state.sticker_exchange.may_offer(set, asker))
         state.spawn(offer_set(state.shared_from_this(), set, conversation, asker));
 }
 
 void fetch(MessengerState& state, const std::string& set, const FileRef& file, const AccountId& holder) {
-    if (!state.sticker_exchange.accept(set, holder))
+    if (!state.sticker_exchange.accept_offer(set, holder))
         return;
     state.emit(events::StickerFetch{set, State::Downloading, 0});
     state.spawn(fetch_and_tell(state.shared_from_this(), set, file, holder));

@@ -2,12 +2,16 @@
 #include "messenger/tests/files_test.h"
 #include "messenger/tests/storm.h"
 
+#include <fstream>
+
 /// Two people send each other files while their computers and the server keep failing. After the storm, each
 /// file that was read must have arrived complete and exactly once, without anybody asking for it.
 namespace velmo {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::Contains;
+using testing::IsEmpty;
 
 constexpr std::size_t most_files = 40;
 
@@ -20,6 +24,30 @@ TEST(FileStormPlayer, DISABLED_SendsFiles) {
             messenger, chat, {.content = FileTools::content_of(dice.one_of(sizes)), .name = writing_time()}));
         std::this_thread::sleep_for(std::chrono::milliseconds(dice.below(200)));
     });
+}
+
+/// Chooses files and quits soon afterwards, again and again. What the messenger has accepted is noted in the
+/// folder "accepted".
+TEST(FileStormPlayer, DISABLED_QuitsWhileItSends) {
+    constexpr int most_chosen = 25;
+    constexpr std::array sizes{0, 1, 2048, 300'000, 2'000'000, 8'000'000};
+    const std::filesystem::path folder = environment("VELMO_STORM_FOLDER");
+    Dice dice(std::stoull(environment("VELMO_STORM_SEED")));
+    for (;;) {
+        const auto messenger = start_player();
+        for (int left = dice.below(most_chosen); left > 0; --left) {
+            const auto name = writing_time();
+            const auto content = FileTools::content_of(dice.one_of(sizes) + dice.below(1000));
+            ASSERT_TRUE(files::replace(folder / "chosen" / name, content));
+            operations::send_file(*messenger, environment("VELMO_STORM_CHAT"),
+                                  {.content = folder / "chosen" / name})
+                .then([path = folder / "accepted" / name](const Result<std::string>& message) {
+                    if (message)
+                        std::ofstream(path).put('.');
+                });
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(dice.below(500)));
+    }
 }
 
 struct FileStormTest : FilesTest {
@@ -63,8 +91,8 @@ TEST_F(FileStormTest, EveryFileArrivesWholeAndOnce) {
     }
     {
         Dice dice(seed);
-        Player ada_plays(ada, server->url(), chat, "FileStormPlayer.*");
-        Player ben_plays(ben, server->url(), chat, "FileStormPlayer.*");
+        Player ada_plays(ada, server->url(), chat, "FileStormPlayer.*SendsFiles");
+        Player ben_plays(ben, server->url(), chat, "FileStormPlayer.*SendsFiles");
         ada_plays.start(dice.below(1'000'000));
         ben_plays.start(dice.below(1'000'000));
         for (const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
@@ -92,6 +120,45 @@ TEST_F(FileStormTest, EveryFileArrivesWholeAndOnce) {
     EXPECT_GT(files_of(ada, true, "'complete'").size() + files_of(ben, true, "'complete'").size(), 5);
     expect_order(ada);
     expect_order(ben);
+}
+
+TEST_F(FileStormTest, NoneIsLostWhenItsSenderQuitsOrDies) {
+    const auto [seed, seconds] = storm_settings();
+    Dice dice(seed);
+    server->hooks().set_limit("offline_per_day", 1'000'000);
+    for (const auto* name : {"chosen", "accepted"})
+        std::filesystem::create_directory(ada.folder() / name);
+    start(ben);
+    ada.close();
+    {
+        Player ada_plays(ada, server->url(), chat, "FileStormPlayer.*QuitsWhileItSends");
+        for (const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+             std::chrono::steady_clock::now() < end; ada_plays.kill()) {
+            ada_plays.start(dice.below(1'000'000));
+            std::this_thread::sleep_for(std::chrono::milliseconds(100 + dice.below(3000)));
+        }
+    }
+
+    ada.open();
+    start(ada);
+    const auto sent = [&] {
+        return ada.find<std::string>("SELECT file.name FROM file JOIN message ON message.id = msg");
+    };
+    EXPECT_TRUE(eventually([&] {
+        return ada.find<int>("SELECT 1 FROM file WHERE state <> 'complete' LIMIT 1").empty() &&
+               ben.find<std::string>("SELECT id FROM file WHERE state = 'saved'").size() == sent().size();
+    }));
+    EXPECT_THAT(ada.find<std::string>("SELECT error FROM message WHERE error IS NOT NULL"), IsEmpty());
+    std::size_t accepted = 0;
+    for (const auto& entry : std::filesystem::directory_iterator(ada.folder() / "accepted")) {
+        EXPECT_THAT(sent(), Contains(entry.path().filename().native()));
+        ++accepted;
+    }
+    EXPECT_GT(accepted, 5);
+    for (const auto& id : ben.find<std::string>("SELECT id FROM file")) {
+        const auto name = views::file(ben, id)->file.name;
+        EXPECT_EQ(saved(ben, id), files::read(ada.folder() / "chosen" / name).value()) << name;
+    }
 }
 
 } // namespace

@@ -124,21 +124,44 @@ TEST_F(SendingFilesTest, ALongMessageGivesUpItsPreviewAndThenItsContent) {
     }
 }
 
-TEST_F(SendingFilesTest, OnlyWhatWasntReadInIsLost) {
-    ASSERT_TRUE(files::replace(folder.path() / "film", content_of(80'000'000)));
-    const auto kept = send_file(ada, chat, content_of(3'000'000));
-    ASSERT_FALSE(views::file(ada, kept)->file.sha256.empty()) << "it exists nowhere else";
-    const auto message = operations::send_file(ada, chat, {.content = folder.path() / "film"}).wait().value();
-    const auto lost = views::message(ada, message)->file->id;
+/// A file that wasn't read to its end is looked for after the next start.
+TEST_F(SendingFilesTest, OnlyWhatIsGoneOrHasChangedIsLost) {
+    const auto path = [&](const char* name) { return folder.path() / name; };
+    std::map<std::string, std::string> files;
+    for (const auto* name : {"kept", "changed", "removed"}) {
+        ASSERT_TRUE(files::replace(path(name), content_of(80'000'000)));
+        const auto message = operations::send_file(ada, chat, {.content = path(name)}).wait().value();
+        files[name] = views::message(ada, message)->file->id;
+    }
+    ada.close();
+    std::filesystem::remove(path("removed"));
+    std::filesystem::last_write_time(path("changed"), std::filesystem::file_time_type::clock::now());
     ada.open();
     start(ada);
     start(ben);
-    ASSERT_TRUE(becomes(ada, lost, FileState::Failed));
-    EXPECT_EQ(views::message(ada, message)->status, MessageStatus::Failed);
-    EXPECT_EQ(operations::fetch_file(ada, lost).wait().error(), MessengerError::NotHere);
-    ASSERT_TRUE(becomes(ben, kept, FileState::Saved));
+    for (const auto* lost : {"changed", "removed"}) {
+        ASSERT_TRUE(becomes(ada, files[lost], FileState::Failed));
+        const auto message = views::message(ada, *views::file(ada, files[lost])->message);
+        EXPECT_EQ(message->error, "interrupted");
+        EXPECT_EQ(operations::fetch_file(ada, files[lost]).wait().error(), MessengerError::NotHere);
+    }
+    ASSERT_TRUE(becomes(ben, files["kept"], FileState::Saved));
+    EXPECT_EQ(saved(ben, files["kept"]), content_of(80'000'000));
+    EXPECT_TRUE(eventually([&] {
+        return ada.find<int>("SELECT 1 FROM fileBlock WHERE file <> ? LIMIT 1", files["kept"]).empty();
+    }));
+}
+
+TEST_F(SendingFilesTest, AForwardedFileIsCopiedAfterTheNextStart) {
+    start_both();
+    const auto original = send_file(ada, chat, content_of(80'000'000));
+    ASSERT_TRUE(becomes(ada, original, FileState::Complete));
+    const auto message = *views::file(ada, original)->message;
+    ASSERT_EQ(operations::forward(ada, {message}, {chat}).wait()->sent, 1);
+    ada.open();
+    start(ada);
     EXPECT_TRUE(eventually(
-        [&] { return ada.find<int>("SELECT 1 FROM fileBlock WHERE file = ? LIMIT 1", lost).empty(); }));
+        [&] { return ben.find<std::string>("SELECT id FROM file WHERE state = 'saved'").size() == 2; }));
 }
 
 TEST_F(SendingFilesTest, ADeletedFileLeavesItsRoomToTheDrive) {

@@ -379,7 +379,8 @@ TEST_F(OwnerTest, RefusesTimesFromFarAhead) {
     take(ben, ahead); // rejected, but noted: Ada's next change is later
     EXPECT_EQ(conversation(group)->heard_ts, ahead.ts);
     ASSERT_TRUE(operations::rename_group(ada, group, "Ours").wait());
-    EXPECT_EQ(conversation(group)->roster_ts, ahead.ts + 1);
+    EXPECT_GT(conversation(group)->roster_ts, ahead.ts);
+    EXPECT_LT(conversation(group)->roster_ts, ahead.ts + 1000);
     const auto message = operations::send_text(ada, group, {.text = "now"}).wait().value();
     EXPECT_LT(this->message(message)->ts, now_ms() + 1000);
 }

@@ -13,6 +13,7 @@ namespace velmo {
 namespace {
 
 using groups::HistoryPlace;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -43,6 +44,12 @@ struct HistoryTest : GroupTest {
             return groups::history_page(db, group, ben.account(), HistoryPlace::newest());
         };
         return ada->state().store->read(read).value().value();
+    }
+    /// Where the user's history has gaps, and whether they are going to ask for all of it again.
+    static std::vector<std::string> missing(const User& user) {
+        return user.find<std::string>(
+            "SELECT ts || '|' || id FROM historyGap UNION ALL "
+            "SELECT 'since ' || arrivedAt FROM conversation WHERE arrivedAt IS NOT NULL");
     }
     /// Everything that was said, including votes and whether polls are closed.
     std::vector<std::string> said(const User& user) const {
@@ -154,8 +161,7 @@ TEST_F(HistoryTest, ANewcomerAsksAnotherMemberToo) {
     const auto first = asks(); // it depends on whom she sees first
     EXPECT_NE(asks(), first);
     EXPECT_EQ(said(cleo), said(ben));
-    EXPECT_THAT(cleo.find<std::string>("SELECT syncCursor FROM conversation WHERE syncCursor <> ''"),
-                IsEmpty());
+    EXPECT_THAT(missing(cleo), IsEmpty());
 }
 
 /// After a restart, velmo asks the others for the newest messages.
@@ -307,9 +313,10 @@ TEST_F(HistoryTest, NobodyMakesItsGapsGrowForEver) {
             return groups::apply_page(db, ben.account(), group, {said}, fmt::format("{}|{}", i, i));
         }));
     }
-    EXPECT_THAT(ben.find<std::string>("SELECT substr(syncCursor, 1, 8) FROM conversation "
-                                      "WHERE length(syncCursor) < 1000 AND NOT histDone"),
-                ElementsAre(testing::StartsWith("300|300")));
+    const auto gaps = missing(ben);
+    EXPECT_LT(gaps.size(), 110);
+    EXPECT_THAT(gaps, Contains("300|300"));
+    EXPECT_THAT(ben.find<bool>("SELECT histDone FROM conversation WHERE id = ?", group), ElementsAre(false));
 }
 
 /// The member whom a newcomer asked first may not have had the latest messages. Some of them may be missing
@@ -327,25 +334,23 @@ TEST_F(HistoryTest, NewcomersAskOnceMoreForAllThatWasSaidSinceTheyCame) {
             .value()
             .next;
     };
-    run(ben, "UPDATE conversation SET syncCursor = ?", groups::place_of_arrival(1000));
+    run(ben, "UPDATE conversation SET arrivedAt = 1000, arrivalHeardAt = ? WHERE id = ?", now_ms(), group);
     EXPECT_EQ(take_page("5000|a"), "5000|a");
     EXPECT_EQ(take_page({}), std::nullopt);
     EXPECT_EQ(take_page("5000|a"), std::nullopt) << "too early";
-    run(ben, "UPDATE conversation SET syncCursor = '1000000|@1'");
+    run(ben, "UPDATE conversation SET arrivedAt = 1000000, arrivalHeardAt = 1 WHERE id = ?", group);
     EXPECT_EQ(take_page("2000000|a", groups::Teller::HasJustCome), std::nullopt) << "asks again later";
     EXPECT_EQ(take_page("2000000|a"), "2000000|a");
     EXPECT_EQ(take_page("900000|a"), "900000|a") << "shortly before";
     EXPECT_EQ(take_page("600000|a"), std::nullopt);
-    EXPECT_THAT(
-        ben.find<std::string>("SELECT syncCursor FROM conversation WHERE id = ? AND syncCursor <> ''", group),
-        IsEmpty());
+    EXPECT_THAT(missing(ben), IsEmpty());
 }
 
 TEST_F(HistoryTest, WhatBreaksOffGoesOnTheNextTime) {
     start_all();
     group = form_group({&ben});
     talk(200);
-    run(ben, "UPDATE conversation SET histDone = 1, syncCursor = NULL");      // he isn't new any more
+    run(ben, "UPDATE conversation SET histDone = 1, arrivedAt = NULL");       // he isn't new any more
     run(ben, "DELETE FROM message WHERE ts < (SELECT max(ts) FROM message)"); // as after a long absence
     const auto page = newest_page();
     const auto applied = ben->state().store->write([&](sqlite::Connection& db) {
@@ -356,8 +361,7 @@ TEST_F(HistoryTest, WhatBreaksOffGoesOnTheNextTime) {
     ASSERT_NE(said(ben), said(ada));
     ASSERT_TRUE(operations::catch_up(ben, group).wait());
     EXPECT_TRUE(eventually([&] { return said(ben) == said(ada); }));
-    EXPECT_TRUE(eventually(
-        [&] { return ben.find<int>("SELECT 1 FROM conversation WHERE syncCursor <> ''").empty(); }));
+    EXPECT_TRUE(eventually([&] { return missing(ben).empty(); }));
 }
 
 TEST_F(HistoryTest, WhatOthersLackIsNotGivenUpBeforeAllWereAsked) {

@@ -255,5 +255,85 @@ TEST_F(GroupStormTest, EndsWithOneGroupForEverybody) {
         << views_of_all();
 }
 
+/// Everybody manages the group, and nobody can wait for the others: their clocks are behind by the same
+/// amount, so that they name the same times, and some have no network meanwhile.
+TEST_F(GroupStormTest, ChangesThatCrossEndInTheSameGroupAndAllCount) {
+    const auto [seed, seconds] = storm_settings();
+    Dice dice(seed);
+    const std::vector<User*> admins{&ada, &ben, &cleo};
+    const std::vector<const User*> all{&ada, &ben, &cleo, &dan, &eve, &fay};
+    for (const auto* admin : {&ben, &cleo})
+        ASSERT_TRUE(operations::set_member_role(ada, group, admin->account(), true).wait());
+    ASSERT_TRUE(eventually([&] { return GroupTest::is_one(all, group); }));
+
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+    for (int round = 0; round < 3 || std::chrono::steady_clock::now() < end; ++round) {
+        SCOPED_TRACE(fmt::format("round {}", round));
+        std::string story;
+        server->hooks().delay_frames(std::chrono::milliseconds(dice.below(100)));
+        std::set<User*> away;
+        for (const auto& [user, name] : people)
+            if (dice.below(3) == 0) {
+                away.insert(user);
+                user->messenger().stop();
+                story += name + " is away. ";
+            }
+        if (dice.below(3) > 0) {
+            story += "Same times. ";
+            for (const auto* admin : admins)
+                GroupTest::run(*admin, "UPDATE conversation SET heardTs = ? WHERE id = ?", now_ms() + 10'000,
+                               group);
+        }
+        const auto title = writing_time();
+        const auto timer = 86'400 * (1 + dice.below(300));
+        const bool history = dice.below(2) == 0;
+        std::map<const User*, std::set<bool>> moves; ///< who was added (true) and removed
+        const auto move = [&](User& admin) {
+            const auto* person = dice.one_of(std::array{&dan, &eve, &fay});
+            const bool is_in = std::ranges::count(views::group_members(admin, group).value(),
+                                                  person->account(), &GroupMember::account);
+            const bool moved = (is_in ? operations::remove_member(admin, group, person->account())
+                                      : operations::add_members(admin, group, {person->account()}))
+                                   .wait()
+                                   .has_value();
+            EXPECT_TRUE(moved);
+            moves[person].insert(!is_in);
+            story += fmt::format("{} {} {}. ", admin.account().substr(0, 4), is_in ? "removes" : "adds",
+                                 person->account().substr(0, 4));
+        };
+        std::vector<std::function<void()>> changes{
+            [&] { EXPECT_TRUE(operations::rename_group(ada, group, title).wait()); },
+            [&] { EXPECT_TRUE(operations::set_timer(ben, group, timer).wait()); },
+            [&] { EXPECT_TRUE(operations::set_group_history(cleo, group, history).wait()); },
+        };
+        for (auto* admin : admins)
+            if (dice.below(2) == 0)
+                changes.emplace_back([&, admin] { move(*admin); });
+        while (!changes.empty()) {
+            const auto next = changes.begin() + dice.below(static_cast<int>(changes.size()));
+            (*next)();
+            changes.erase(next);
+            if (dice.below(3) == 0)
+                std::this_thread::sleep_for(std::chrono::milliseconds(dice.below(200)));
+        }
+        for (auto* user : away) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(dice.below(1000)));
+            GroupTest::start(*user);
+        }
+        ASSERT_TRUE(eventually([&] {
+            const auto summary = views::group_summary(ada.messenger(), group);
+            return GroupTest::is_one(all, group) && summary->title == title && summary->timer == timer &&
+                   summary->history == history && std::ranges::all_of(moves, [&](const auto& move) {
+                       return move.second.size() > 1 ||
+                              GroupTest::is_in(*move.first, group) == *move.second.begin();
+                   });
+        })) << story
+            << title << " " << timer << " " << history << "\n"
+            << views_of_all();
+        calm_down(30s);
+        EXPECT_TRUE(GroupTest::is_one(all, group)) << story << views_of_all();
+    }
+}
+
 } // namespace
 } // namespace velmo

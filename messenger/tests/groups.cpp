@@ -171,6 +171,33 @@ TEST_F(GroupTest, WhoMissedItsPhotoGetsItFromAnotherMember) {
     EXPECT_TRUE(eventually([&] { return agree({&ben, &cleo}, group); }));
 }
 
+/// Ben and Cleo only know each other's keys from groups, and one of these names wrong ones.
+TEST_F(GroupTest, AWrongKeyInOneGroupKeepsNoPhotoFromArriving) {
+    start_all();
+    for (int i = 0; i < 2; ++i)
+        form_group({&ben, &cleo});
+    const std::vector pairs{std::pair(&ben, &cleo), std::pair(&cleo, &ben)};
+    for (const auto& [user, other] : pairs)
+        run(*user,
+            "UPDATE member SET ik = randomblob(32) WHERE rowid = "
+            "(SELECT min(rowid) FROM member WHERE account = ?)",
+            other->account());
+    ASSERT_TRUE(operations::set_photo(ben, png()).wait());
+    EXPECT_TRUE(eventually([&] { return views::photo(cleo.messenger(), ben.account()).has_value(); }));
+    MyStatus busy;
+    busy.state = StatusState::Dnd;
+    ASSERT_TRUE(operations::set_status(cleo, busy).wait());
+    EXPECT_TRUE(eventually([&] {
+        const auto status = ben->state().presence.status_of(cleo.account());
+        return status && status->state == StatusState::Dnd;
+    }));
+    // Now they know better, and so do their groups.
+    for (const auto& [user, other] : pairs)
+        EXPECT_EQ(
+            user->find<Bytes>("SELECT DISTINCT ik FROM member WHERE account = ?", other->account()).size(),
+            1);
+}
+
 /// Cleo doesn't know Ben, who adds her to his group.
 struct InvitationTest : GroupTest {
     std::string group;

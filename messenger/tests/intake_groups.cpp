@@ -315,7 +315,9 @@ TEST_F(GroupIntakeTest, WhoBringsTheUserBackGetsOnlyWhatTheyCouldReadBefore) {
             list.history = shows_history;
             return list;
         };
-        take(ben, list(before, history));
+        auto named = list(before, history);
+        named.title = "Without Eve";
+        take(ben, named);
         take(ben, text(id, "Not for Eve"));
         write([&](sqlite::Connection& db) {
             return notes::save(db, id, {.text = u"Her successor", .known = {}, .common = {}});
@@ -333,8 +335,89 @@ TEST_F(GroupIntakeTest, WhoBringsTheUserBackGetsOnlyWhatTheyCouldReadBefore) {
         EXPECT_THAT(page->records, SizeIs(records)) << number;
         EXPECT_EQ(page->lacks_some, records == 0) << number; // newcomers should ask others, too
         EXPECT_EQ(count(fmt::format("sharedNote WHERE conv = '{}'", id)), records) << number;
+        EXPECT_EQ(conversation(id)->title.has_value(), records == 1) << number;
     }
     EXPECT_THAT(texts(), SizeIs(number));
+}
+
+/// A deleted chat may be too long to remove all of it at once.
+TEST_F(GroupIntakeTest, WhoBringsTheUserBackGetsNothingOfADeletedChat) {
+    const auto words = text(group, "Not for Eve");
+    take(ben, words);
+    auto edit = text(group, "Nor this");
+    edit.type = EnvelopeType::Edit;
+    edit.target = words.id;
+    take(ben, edit);
+    ASSERT_EQ(count("messageEdit"), 1);
+    write([](sqlite::Connection& db) { return db.execute("DELETE FROM conversation; DELETE FROM member"); });
+    know(eve, ContactState::Active);
+    take(eve, record({&eve}));
+    const auto page = read([&](sqlite::Connection& db) {
+        return groups::history_page(db, group, eve.account, groups::HistoryPlace::newest());
+    });
+    EXPECT_THAT(page->records, IsEmpty());
+}
+
+/// The user was offline and didn't know.
+TEST_F(GroupIntakeTest, WhatWasSaidAfterARemovalIsKeptFromThem) {
+    take(ben, record({&ben, &eve}));
+    const auto write_at = [&](std::int64_t time) {
+        const auto message = operations::send_text(ada, group, {.text = "Hello"}).wait().value();
+        write([&](sqlite::Connection& db) {
+            return db.run(
+                "UPDATE outbox SET envelope = CAST(json_set(CAST(envelope AS TEXT), '$.ts', ?) AS BLOB) "
+                "WHERE msgId = ?",
+                time, message);
+        });
+        return message;
+    };
+    auto removal = record({&ben});
+    removal.ts += 1000;
+    const auto before = write_at(removal.ts - 1);
+    const auto after = write_at(removal.ts + 1);
+    take(ben, removal);
+    const auto gets = [&](const std::string& message, const Person& person) {
+        return count(fmt::format("outbox WHERE msgId = '{}' AND \"to\" = '{}'", message, person.account)) ==
+               1;
+    };
+    EXPECT_TRUE(gets(before, eve));
+    EXPECT_FALSE(gets(after, eve));
+    EXPECT_TRUE(gets(after, ben));
+}
+
+/// Anybody can make up a link to somebody, and the user may block them afterwards.
+TEST_F(GroupIntakeTest, AWrongLinkToABlockedOwnerKeepsNothingFromChanging) {
+    take(ben, record({&ben, &eve}));
+    know(eve, ContactState::Active);
+    auto from_eve = record({&eve, &ben});
+    from_eve.conv = "g:eve";
+    take(eve, from_eve);
+    write([](sqlite::Connection& db) { return db.run("DELETE FROM contact"); });
+    ContactLink link{.account = eve.account, .key = ben.identity.x25519_public(), .intro = {}};
+    ASSERT_TRUE(operations::add_contact(ada, format_contact_link(link, "host")).wait());
+    ASSERT_TRUE(operations::block(ada, eve.account).wait());
+    from_eve = record({&eve, &ben});
+    from_eve.conv = "g:eve";
+    from_eve.title = "Eve's";
+    take(eve, from_eve);
+    EXPECT_EQ(conversation("g:eve")->title, "Eve's");
+}
+
+/// Somebody who is about to be removed names the latest time that others accept, so that nothing can be
+/// later.
+TEST_F(GroupIntakeTest, OnlyTheOwnerMayNameTheLatestTime) {
+    auto list = record({&ben, &eve});
+    list.members->back().role = "admin";
+    take(ben, list);
+    const auto latest = now_ms() + 24LL * 3600 * 1000 - 1000;
+    list.ts = latest;
+    list.title = "Eve's";
+    take(eve, list);
+    EXPECT_LT(conversation(group)->heard_ts, latest);
+    list.members->pop_back();
+    take(ben, list);
+    EXPECT_EQ(conversation(group)->roster_ts, latest);
+    EXPECT_EQ(count("member"), 1);
 }
 
 /// Anybody can make up a link to somebody.

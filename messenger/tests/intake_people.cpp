@@ -1,8 +1,10 @@
 #include "core/envelope.h"
 #include "messenger/chats.h"
 #include "messenger/contacts.h"
+#include "messenger/engine/proven_keys.h"
 #include "messenger/engine/typing.h"
 #include "messenger/intake/handlers.h"
+#include "messenger/records/names.h"
 #include "messenger/tests/intake.h"
 
 /// Strangers who want to become contacts, and what contacts say about themselves.
@@ -191,6 +193,28 @@ TEST_F(IntakePeopleTest, WhoAcceptsHearsTheUsersNameOfToday) {
     know(ben, ContactState::Pending);
     take(ben, Envelope::make(EnvelopeType::ContactAccept));
     EXPECT_EQ(queued_for(ben), std::vector{EnvelopeType::Profile});
+}
+
+/// Groups name different keys for Eve, and whoever listed a key of their own may run the server as well.
+TEST_F(IntakePeopleTest, OnlyMembersThemselvesProveTheirKeys) {
+    const Person other{Identity::from_keys(eve.identity.seed(), Secret<32>::random())}; // the same account
+    form_group("g:1", {&eve});
+    form_group("g:2", {&other});
+    const auto name_after = [&](const std::optional<Identity>& proves) {
+        auto profile = Envelope::make(EnvelopeType::Profile);
+        profile.name = profile.id;
+        if (proves)
+            proven_keys::attach_proof(profile, *proves);
+        take(other, profile);
+        return read([&](sqlite::Connection& db) {
+                   return names::announced_names(db, {eve.account});
+               })[eve.account] == profile.id;
+    };
+    EXPECT_FALSE(name_after({}));
+    EXPECT_FALSE(name_after(ben.identity));
+    EXPECT_FALSE(name_after(eve.identity)) << "another key";
+    EXPECT_TRUE(name_after(other.identity));
+    EXPECT_EQ(ada.find<Bytes>("SELECT DISTINCT ik FROM member").size(), 1);
 }
 
 TEST_F(IntakePeopleTest, AStatus) {

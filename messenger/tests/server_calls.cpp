@@ -120,6 +120,30 @@ TEST_F(GroupTest, WhoLosesTheirConnectionIsOfferedTheWayBack) {
     EXPECT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
 }
 
+TEST_F(GroupTest, ACallThatEndedMeanwhileIsNoLongerOffered) {
+    const TestDevices devices;
+    start_all();
+    const auto group = form_group({&ben, &cleo});
+    ASSERT_TRUE(operations::start_call(ada, group, operations::CallRoad::Server).wait());
+    ben.expect<events::CallOffered>();
+    const auto offer =
+        ben->state().calls->with([&](calls::Table& table) { return table.of_groups.at(group); });
+    const auto ben_comes_back = [&] {
+        ben->state().calls->with(
+            [&](calls::Table& table) { table.of_groups.insert_or_assign(group, offer); });
+        ASSERT_TRUE(server->hooks().drop(ben.account(), ServerHooks::Ending::Cut));
+        ben.expect<events::LinkReport>();
+    };
+    ben_comes_back();
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    EXPECT_FALSE(views::group_calls(ben).empty());
+
+    ASSERT_TRUE(operations::end_call_for_everyone(ada).wait());
+    ASSERT_TRUE(eventually([&] { return !views::call(ada) && views::group_calls(ben).empty(); }));
+    ben_comes_back(); // as if nobody could have told him
+    EXPECT_TRUE(eventually([&] { return views::group_calls(ben).empty(); }));
+}
+
 /// Otherwise the call would end for everybody a moment later.
 TEST_F(GroupTest, AHostWhoseProgramDiedComesBackAsTheHost) {
     const TestDevices devices;

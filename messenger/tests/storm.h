@@ -54,15 +54,21 @@ inline StormSettings storm_settings() {
     return settings;
 }
 
-/// Performs actions in a player's process, forever.
-inline void play(const std::function<void(Messenger&, const std::string& chat, Dice&)>& act) {
+/// Starts velmo in a player's process.
+inline std::unique_ptr<Messenger> start_player() {
     const auto key = Secret<32>::from(b64url_decode(environment("VELMO_STORM_KEY")).value()).value();
     const std::filesystem::path folder = environment("VELMO_STORM_FOLDER");
     auto messenger =
         Messenger::open(Store::open(folder / "velmo.db", key).value(), environment("VELMO_STORM_SERVER"))
             .value();
-    Dice dice(std::stoull(environment("VELMO_STORM_SEED")));
     messenger->start();
+    return messenger;
+}
+
+/// Performs actions in a player's process, forever.
+inline void play(const std::function<void(Messenger&, const std::string& chat, Dice&)>& act) {
+    const auto messenger = start_player();
+    Dice dice(std::stoull(environment("VELMO_STORM_SEED")));
     for (;;) {
         act(*messenger, environment("VELMO_STORM_CHAT"), dice);
         std::this_thread::sleep_for(std::chrono::milliseconds(dice.below(40)));

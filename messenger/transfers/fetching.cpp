@@ -281,7 +281,7 @@ awaitable<bool> attempt(std::shared_ptr<MessengerState> state, std::string id) {
     if (is_wanted(sent) && saving::find_again(*state, *sent))
         co_return true;
     if (state->net.link_state() == LinkState::Online && is_wanted(sent)) {
-        const Transfers::Movement movement(state->transfers);
+        const auto awake = state->transfers.stay_awake();
         co_await Attempt(state, std::move(*sent)).run();
     }
     co_return true;

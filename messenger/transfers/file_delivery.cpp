@@ -159,7 +159,7 @@ awaitable<void> deliver(std::shared_ptr<MessengerState> state, std::string id) {
     const auto sent = claim ? find(*state, id) : std::nullopt;
     if (!sent || sent->file.state != FileState::Uploading)
         co_return;
-    const Transfers::Movement movement(state->transfers);
+    const auto awake = state->transfers.stay_awake();
     Result<bool> queued = false;
     if (sent->file.size <= largest_inside)
         if (auto content = content::Source::stored(sent->file).read(*state, 0))

@@ -10,8 +10,7 @@
 #include "messenger/engine/outgoing.h"
 #include "messenger/engine/state.h"
 #include "messenger/transfers/file_delivery.h"
-#include "messenger/transfers/new_content.h"
-#include "messenger/transfers/progress.h"
+#include "messenger/transfers/reading_in.h"
 #include "messenger/transfers/room_on_drive.h"
 #include "messenger/transfers/saving.h"
 #include "messenger/transfers/transfers.h"
@@ -25,8 +24,8 @@ namespace {
 
 constexpr std::size_t longest_author = 64;
 
-/// The size up to which the account waits for files that are still being read when it closes. With a larger
-/// one, the user would wait in vain.
+/// The size up to which the account waits for files that are still being read when it closes: they may lie on
+/// a drive that the user is about to remove. With a larger one, the user would wait in vain.
 constexpr std::int64_t largest_awaited = 64LL << 20;
 constexpr std::int64_t largest_picture = 64LL << 20;
 constexpr std::size_t largest_thumb = 3072;
@@ -35,29 +34,17 @@ constexpr int thumb_quality = 50;
 
 constexpr std::chrono::seconds presence_comes_within{1};
 
-/// Returns a block of the content to be read. The last one is shorter than the others, if necessary empty.
-using ReadBlock = std::function<Result<Bytes>(std::uint32_t block)>;
-
 /// A file as it is first stored, and the source of its content.
 struct NewFile {
     FileRow row;
     ReadBlock read;
+    std::optional<Origin> origin; ///< nothing if the content exists only here, such as a pasted picture
     Draft message{};
     std::optional<std::string> author{}; ///< the original author of a forwarded file
     std::int64_t ts = 0;
-    bool exists_only_here = false; ///< such as a pasted picture: nobody could read it again later
+    /// Whether a picture that can't be drawn should be sent as a file, which has a name.
+    bool may_be_plain = false;
 };
-
-/// Returns nothing if the account is closing: drawing a large picture takes seconds, and many may be waiting.
-std::optional<Bytes> make_thumb(MessengerState& state, const FileRow& row, const NewContent& content) {
-    if (row.kind != FileKind::Image || content.size() > largest_picture || !state.transfers.desktop ||
-        state.unfinished.is_urgent())
-        return std::nullopt;
-    const auto picture = content.read(0, static_cast<std::size_t>(content.size()));
-    return picture
-               ? std::optional(state.transfers.desktop->small_picture(*picture, thumb_side, thumb_quality))
-               : std::nullopt;
-}
 
 void describe(FileRow& row, OutgoingFile& file) {
     const auto* path = std::get_if<std::filesystem::path>(&file.content);
@@ -66,6 +53,8 @@ void describe(FileRow& row, OutgoingFile& file) {
     row.mime = file.mime.value_or(std::string(media_type_of(row.name)));
     row.kind = file.kind.value_or(row.mime.starts_with("image/") ? FileKind::Image : FileKind::File);
     row.duration = file.duration;
+    if (file.thumb && !file.thumb->empty() && file.thumb->size() <= largest_thumb)
+        row.thumb = std::move(file.thumb);
     if (file.sticker) {
         row.sticker_set = file.sticker->set;
         row.sticker_title = file.sticker->title;
@@ -75,32 +64,57 @@ void describe(FileRow& row, OutgoingFile& file) {
 }
 
 Result<NewFile> prepare(MessengerState& state, OutgoingFile file) {
-    NewFile prepared{.row = {},
-                     .read = {},
-                     .message = std::move(file.message),
-                     .exists_only_here = std::holds_alternative<Bytes>(file.content)};
+    NewFile prepared{.row = {}, .read = {}, .origin = {}, .message = std::move(file.message)};
+    prepared.may_be_plain = !file.kind;
     auto& row = prepared.row;
-    const bool is_kind_chosen = file.kind.has_value();
     describe(row, file);
-    auto content = std::make_shared<NewContent>(TRY(NewContent::open(std::move(file.content))));
-    row.size = content->size();
+    if (const auto* path = std::get_if<std::filesystem::path>(&file.content))
+        prepared.origin = Origin{.path = std::filesystem::absolute(*path)};
+    auto content = TRY(NewContent::open(std::move(file.content)));
+    if (prepared.origin)
+        prepared.origin->modified = content.modified();
+    row.size = content.size();
     if (!has_room(state.store->path(), row.size))
         return std::unexpected(StoreError(FileError{.tried = "keep", .path = row.name, .number = ENOSPC}));
-    row.thumb = file.thumb ? std::move(file.thumb) : make_thumb(state, row, *content);
-    if (row.thumb && row.thumb->empty() && !is_kind_chosen) // it can't be drawn: as a file it has a name
-        row.kind = FileKind::File;
-    if (row.thumb && (row.thumb->empty() || row.thumb->size() > largest_thumb))
-        row.thumb.reset();
-    prepared.read = [content = std::move(content)](std::uint32_t block) {
-        return content->read(block * blocks::block_size, blocks::block_size);
-    };
+    prepared.read = reader_of(std::move(content));
     return prepared;
 }
 
-/// Runs one at a time because of the small pictures: many at once would keep all workers busy.
-awaitable<Result<NewFile>> prepare_in_turn(std::shared_ptr<MessengerState> state, OutgoingFile file) {
+/// The whole content of a picture; nothing if it is too large to be drawn.
+Result<Bytes> read_picture(const NewFile& file) {
+    Bytes picture;
+    for (std::uint32_t block = 0; std::cmp_less(block, blocks::count_for(file.row.size)); ++block) {
+        const auto bytes = TRY(file.read(block));
+        picture.insert(picture.end(), bytes.begin(), bytes.end());
+    }
+    return picture;
+}
+
+/// Gives a picture the small one that is shown until it has arrived.
+void draw(MessengerState& state, const NewFile& file) {
+    // Drawing a large picture takes seconds, and many may be waiting while the account closes.
+    if (state.unfinished.is_urgent())
+        return;
+    const auto picture = read_picture(file);
+    if (!picture)
+        return;
+    const auto small = state.transfers.desktop->small_picture(*picture, thumb_side, thumb_quality);
+    std::ignore = state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+        if (small.empty() && file.may_be_plain)
+            TRY(db.run("UPDATE file SET kind = ? WHERE id = ?", word_of(FileKind::File), file.row.id));
+        else if (!small.empty() && small.size() <= largest_thumb)
+            TRY(db.run("UPDATE file SET thumb = ? WHERE id = ?", small, file.row.id));
+        return {};
+    });
+}
+
+/// Runs one at a time: many at once would keep all workers busy.
+awaitable<void> draw_in_turn(std::shared_ptr<MessengerState> state, NewFile file) {
+    if (file.row.kind != FileKind::Image || file.row.thumb || file.row.size > largest_picture ||
+        !state->transfers.desktop)
+        co_return;
     const auto turn = co_await state->transfers.opening.lock();
-    co_return co_await on(state->workers, [&] { return prepare(*state, std::move(file)); });
+    co_await on(state->workers, [&] { draw(*state, file); });
 }
 
 /// Stores the whole content at once.
@@ -131,110 +145,83 @@ Result<std::string> store_message(MessengerState& state, const std::string& conv
     file.row.msg = envelope.id;
     TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
         TRY(outgoing::add_mentions(state, db, envelope, file.message.mentions, file.message.everyone));
-        if (file.exists_only_here)
+        if (!file.origin)
             TRY(store_content(db, file));
         TRY(file.row.insert(db));
+        if (file.origin)
+            TRY(note_origin(db, file.row.id, *file.origin));
         return outgoing::keep(state, db, envelope);
     }));
-    outgoing::announce(state, conversation);
     return envelope.id;
 }
 
-/// Copies the content of a new file into the account's data.
-class ContentCopy {
-public:
-    ContentCopy(std::shared_ptr<MessengerState> state, std::string conversation, const NewFile& file)
-        : m_state(state), m_id(file.row.id), m_read(file.read), m_expected(blocks::count_for(file.row.size)),
-          m_progress(std::move(state), std::move(conversation), m_id, false) {}
-
-    /// Returns false after the last block, or if the file was deleted in the meantime.
-    Result<bool> copy_some() {
-        std::vector<rtc::Block> blocks;
-        while (blocks.size() < content::at_once && !m_ended) {
-            auto block = TRY(m_read(m_next));
-            m_ended = std::cmp_less(block.size(), blocks::block_size);
-            if (block.empty() && m_next > 0)
-                break;
-            m_hash.add(block);
-            m_size += std::ssize(block);
-            blocks.push_back({m_next++, std::move(block)});
-        }
-        const auto progress = std::min(1.0, static_cast<double>(m_next) / static_cast<double>(m_expected));
-        m_kept = TRY(content::store(*m_state, m_id, blocks, progress));
-        m_progress.tell(progress);
-        return m_kept && !m_ended;
-    }
-
-    /// Returns false if there is nothing left to send.
-    Result<bool> finish() {
-        if (!m_kept)
-            return false;
-        return m_state->store->write([&](sqlite::Connection& db) -> Result<bool> {
-            return TRY(db.run("UPDATE file SET sha256 = ?, size = ? WHERE id = ?", b64url(m_hash.finish()),
-                              m_size, m_id)) > 0;
-        });
-    }
-
-private:
-    const std::shared_ptr<MessengerState> m_state;
-    const std::string m_id;
-    const ReadBlock m_read;
-    const std::int64_t m_expected;
-    Progress m_progress;
-    Sha256 m_hash;
-    std::int64_t m_size = 0;
-    std::uint32_t m_next = 0;
-    bool m_ended = false;
-    bool m_kept = true;
-};
-
-/// Returns false if there is nothing to send after all.
-awaitable<Result<bool>> copy_content(std::shared_ptr<MessengerState> state, std::string conversation,
-                                     NewFile file) {
-    const auto turn = co_await state->transfers.reading_in.lock();
-    ContentCopy copy(state, std::move(conversation), file);
-    for (;;) {
-        const auto more = co_await on(state->workers, [&] { return copy.copy_some(); });
-        if (!more)
-            co_return std::unexpected(more.error());
-        if (!*more)
-            co_return copy.finish();
-    }
-}
-
-awaitable<void> copy_and_deliver(std::shared_ptr<MessengerState> state, std::string conversation,
-                                 NewFile file, std::shared_ptr<void> unfinished) {
+/// The caller has claimed the file, so that nobody sends it before it has been read.
+awaitable<void> read_and_deliver(std::shared_ptr<MessengerState> state, std::string conversation,
+                                 NewFile file, std::optional<AtEnd> claim, std::shared_ptr<void> unfinished) {
     const auto id = file.row.id;
-    Result<bool> ready = false;
-    if (const auto claim = state->transfers.claim(id)) {
-        const Transfers::Movement movement(state->transfers);
-        ready = co_await copy_content(state, conversation, std::move(file));
+    Result<bool> ready = true;
+    if (file.row.sha256.empty()) {
+        const auto awake = state->transfers.stay_awake();
+        ready = co_await read_in(state, conversation, std::move(file.row), std::move(file.read));
     }
     unfinished.reset();
     if (!ready)
-        give_up(*state, conversation, id, ready.error().message());
-    else if (*ready)
+        co_return give_up(*state, conversation, id, ready.error().message());
+    claim.reset();
+    if (*ready)
         state->transfers.tasks.spawn(deliver(state, id));
 }
 
+/// Whether the account should wait for the file when it closes. Most of the large ones can be read after the
+/// next start, but packed folders lie beside the account's data and will be gone.
+bool is_awaited(const MessengerState& state, const NewFile& file) {
+    const auto folder = std::filesystem::absolute(state.store->path()).parent_path() / "";
+    return file.row.size <= largest_awaited ||
+           (file.origin && file.origin->path.native().starts_with(folder.native()));
+}
+
+/// The message is stored before anything that takes time, so that a file is never lost without a word.
 awaitable<Result<std::string>> start_sending(std::shared_ptr<MessengerState> state, std::string conversation,
                                              NewFile file) {
+    auto claim = state->transfers.claim(file.row.id);
     auto message = co_await on(state->turns(), [&] { return store_message(*state, conversation, file); });
-    if (message && file.exists_only_here) {
-        state->transfers.tasks.spawn(deliver(state, file.row.id));
-    } else if (message) {
-        auto unfinished = file.row.size <= largest_awaited ? state->unfinished.begin() : nullptr;
-        state->spawn(
-            copy_and_deliver(state, std::move(conversation), std::move(file), std::move(unfinished)));
-    }
+    if (!message)
+        co_return message;
+    co_await draw_in_turn(state, file);
+    outgoing::announce(*state, conversation);
+    auto unfinished = is_awaited(*state, file) ? state->unfinished.begin() : nullptr;
+    state->spawn(read_and_deliver(state, std::move(conversation), std::move(file), std::move(claim),
+                                  std::move(unfinished)));
     co_return message;
+}
+
+/// Goes on with a file that an earlier run left in the middle.
+awaitable<void> resume(std::shared_ptr<MessengerState> state, std::string id) {
+    auto claim = state->transfers.claim(id);
+    const auto sent =
+        claim ? state->store->read([&](sqlite::Connection& db) { return file_rows::with_message(db, id); })
+                    .value_or(std::nullopt)
+              : std::nullopt;
+    if (!sent || sent->file.state != FileState::Uploading)
+        co_return;
+    const auto& [row, message] = *sent;
+    const auto read = co_await on(state->workers, [&] {
+        return row.sha256.empty() ? open_again(*state, row)
+                                  : Result<ReadBlock>(reader_of(*state, content::Source::stored(row)));
+    });
+    if (!read)
+        co_return give_up(*state, message.conv, id, "interrupted");
+    NewFile file{.row = row, .read = *read, .origin = {}, .may_be_plain = true};
+    co_await draw_in_turn(state, file);
+    state->emit(events::MessagesChanged{message.conv});
+    co_await read_and_deliver(state, message.conv, std::move(file), std::move(claim), nullptr);
 }
 
 } // namespace
 
 awaitable<Result<std::string>> send(std::shared_ptr<MessengerState> state, std::string conversation,
                                     OutgoingFile file, std::int64_t ts) {
-    auto prepared = co_await prepare_in_turn(state, std::move(file));
+    auto prepared = co_await on(state->workers, [&] { return prepare(*state, std::move(file)); });
     if (!prepared)
         co_return std::unexpected(prepared.error());
     prepared->ts = ts;
@@ -246,9 +233,10 @@ awaitable<Result<std::string>> forward(std::shared_ptr<MessengerState> state, st
     const auto source = saving::find_content(*state, file);
     if (!source)
         co_return std::unexpected(source.error());
+    const Origin origin{.forwarded = file.id};
     NewFile copy{.row = std::move(file),
-                 .read = [source = *source,
-                          state = state.get()](std::uint32_t block) { return source.read(*state, block); },
+                 .read = reader_of(*state, *source),
+                 .origin = origin,
                  .message = std::move(message),
                  .author = std::move(author),
                  .ts = ts};
@@ -279,16 +267,18 @@ void go_on(MessengerState& state) {
     state.transfers.tasks.spawn(run(state.shared_from_this()));
 }
 
-void give_up_lost(MessengerState& state) {
-    const auto files = state.store->read_aside([](sqlite::Connection& db) {
-        return db.all<std::tuple<std::string, std::string>>(
-            "SELECT f.id, m.conv FROM file f JOIN message m ON m.id = f.msg "
-            "WHERE f.state = 'uploading' AND f.sha256 = ''");
-    });
-    if (files)
-        for (const auto& [file, conversation] : *files)
-            if (const auto claim = state.transfers.claim(file))
-                give_up(state, conversation, file, "interrupted");
+void go_on_reading(MessengerState& state) {
+    static constexpr auto run = [](std::shared_ptr<MessengerState> state) -> awaitable<void> {
+        const auto files = state->store->read_aside([](sqlite::Connection& db) {
+            return db.all<std::string>(
+                "SELECT f.id FROM file f JOIN message m ON m.id = f.msg WHERE f.state = 'uploading' "
+                "AND (f.sha256 = '' OR (f.kind = 'image' AND f.thumb IS NULL)) ORDER BY m.ts");
+        });
+        if (files)
+            for (const auto& file : *files)
+                co_await resume(state, file);
+    };
+    state.spawn(run(state.shared_from_this()));
 }
 
 } // namespace velmo::sending

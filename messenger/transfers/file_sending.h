@@ -27,8 +27,9 @@ awaitable<Result<std::string>> forward(std::shared_ptr<MessengerState> state, st
 
 /// Continues with files that were waiting for the server or were interrupted.
 void go_on(MessengerState& state);
-/// Files that an earlier run didn't finish reading are lost, because nobody knows where they were.
-void give_up_lost(MessengerState& state);
+/// Continues to read the files that an earlier run left in the middle. Those that aren't where they were, or
+/// have changed, are lost; their messages say so.
+void go_on_reading(MessengerState& state);
 
 } // namespace sending
 } // namespace velmo

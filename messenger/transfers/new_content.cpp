@@ -35,6 +35,7 @@ Result<NewContent> NewContent::open(std::variant<std::filesystem::path, Bytes> c
     if (!S_ISREG(found.st_mode))
         return failure(opened.m_name, S_ISDIR(found.st_mode) ? EISDIR : EINVAL);
     opened.m_size = found.st_size;
+    opened.m_modified = found.st_mtim.tv_sec * 1'000'000'000 + found.st_mtim.tv_nsec;
     return opened;
 }
 

@@ -17,6 +17,8 @@ public:
 
     /// The current size. The file may still grow or shrink.
     std::int64_t size() const { return m_size; }
+    /// When the file was last written, in nanoseconds since 1970.
+    std::int64_t modified() const { return m_modified; }
     /// The bytes from `offset` on; fewer than `count` only at the end.
     Result<Bytes> read(std::int64_t offset, std::size_t count) const;
 
@@ -25,6 +27,7 @@ private:
     std::string m_name; ///< for error messages
     Bytes m_bytes;
     std::int64_t m_size = 0;
+    std::int64_t m_modified = 0;
 };
 
 } // namespace velmo

@@ -31,7 +31,7 @@ awaitable<void> go_on_saving(std::shared_ptr<MessengerState> state) {
 
 void go_on_with_files(MessengerState& state) {
     std::ignore = state.store->write([&](sqlite::Connection& db) { return stop_receptions(state, db); });
-    sending::give_up_lost(state);
+    sending::go_on_reading(state);
     state.spawn(go_on_saving(state.shared_from_this()));
 }
 

@@ -91,7 +91,7 @@ awaitable<void> give(std::shared_ptr<MessengerState> state, SentFile sent, Accou
     const auto guest = admit(*state, account, room);
     if (!guest || !co_await is_intact(state, sent.file))
         co_return;
-    const Transfers::Movement movement(state->transfers);
+    const auto awake = state->transfers.stay_awake();
     const auto source = content::Source::find(sent.file);
     if (source)
         co_await rtc::serve_blocks({.server = state->server, .room = std::move(room)},

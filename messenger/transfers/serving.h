@@ -20,8 +20,8 @@ sqlite::Result<std::optional<SentFile>> find(sqlite::Connection& db, std::string
 
 /// Somebody who is fetching something here, until they are done.
 struct Guest {
-    Transfers::Claim room;
-    Transfers::Claim place; ///< one of the few places that each person has
+    AtEnd room;
+    AtEnd place; ///< one of the few places that each person has
 };
 /// Returns nothing if they are already in that room or have used up their places, since invitations cost them
 /// nothing.

@@ -20,16 +20,14 @@ Transfers::Transfers(const asio::any_io_executor& executor, std::shared_ptr<Desk
       questions(executor, questions_at_once), opening(executor), reading_in(executor), saving(executor),
       tidying(executor) {}
 
-std::optional<Transfers::Claim> Transfers::claim(const std::string& file) {
+std::optional<AtEnd> Transfers::claim(const std::string& file) {
     std::lock_guard lock(m_lock);
     if (!m_claimed.insert(file).second)
         return std::nullopt;
-    return Claim(*this, file);
-}
-
-void Transfers::release(const std::string& file) {
-    std::lock_guard lock(m_lock);
-    m_claimed.erase(file);
+    return AtEnd([this, file] {
+        std::lock_guard release(m_lock);
+        m_claimed.erase(file);
+    });
 }
 
 std::optional<std::filesystem::path> Transfers::downloads_folder() const {
@@ -76,6 +74,11 @@ void Transfers::note_recipient_progress(const std::string& file, const AccountId
     std::lock_guard lock(m_lock);
     m_recipients.insert_or_assign({file, recipient},
                                   Progress{.fraction = fraction, .time = std::chrono::steady_clock::now()});
+}
+
+AtEnd Transfers::stay_awake() {
+    count_movement(1);
+    return AtEnd([this] { count_movement(-1); });
 }
 
 void Transfers::count_movement(int change) {

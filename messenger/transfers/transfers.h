@@ -42,24 +42,9 @@ public:
     AsyncLock tidying;
     std::atomic<bool> will_tidy = false; ///< somebody is waiting for their turn to do it
 
-    /// Marks a file as being worked on for as long as it exists, so that nobody else starts with it.
-    class [[nodiscard]] Claim {
-    public:
-        Claim(Transfers& transfers, std::string file) : m_transfers(&transfers), m_file(std::move(file)) {}
-        Claim(Claim&& other) noexcept
-            : m_transfers(std::exchange(other.m_transfers, nullptr)), m_file(std::move(other.m_file)) {}
-        Claim& operator=(Claim&&) = delete;
-        ~Claim() {
-            if (m_transfers)
-                m_transfers->release(m_file);
-        }
-
-    private:
-        Transfers* m_transfers;
-        std::string m_file;
-    };
-    /// Returns nothing if somebody else has claimed the file.
-    std::optional<Claim> claim(const std::string& file);
+    /// Marks a file as being worked on for as long as the result exists, so that nobody else starts with it.
+    /// Returns nothing if somebody else has claimed it.
+    std::optional<AtEnd> claim(const std::string& file);
 
     /// The folder for received files while this messenger exists, overriding the account's setting.
     std::optional<std::filesystem::path> downloads_folder() const;
@@ -80,23 +65,10 @@ public:
     std::optional<Progress> recipient_progress(const std::string& file, const AccountId& recipient) const;
     void note_recipient_progress(const std::string& file, const AccountId& recipient, double fraction);
 
-    /// Keeps the computer awake for as long as it exists.
-    class [[nodiscard]] Movement {
-    public:
-        explicit Movement(Transfers& transfers) : m_transfers(&transfers) { transfers.count_movement(1); }
-        Movement(Movement&& other) noexcept : m_transfers(std::exchange(other.m_transfers, nullptr)) {}
-        Movement& operator=(Movement&&) = delete;
-        ~Movement() {
-            if (m_transfers)
-                m_transfers->count_movement(-1);
-        }
-
-    private:
-        Transfers* m_transfers;
-    };
+    /// Keeps the computer awake for as long as the result exists.
+    AtEnd stay_awake();
 
 private:
-    void release(const std::string& file);
     void count_movement(int change);
 
     mutable std::mutex m_lock;

@@ -26,6 +26,7 @@ public:
 
     std::vector<VideoNode> nodes() override {
         std::vector<VideoNode> nodes;
+        nodes.reserve(m_devices.size());
         for (const auto& device : m_devices)
             nodes.push_back(device.node);
         return nodes;

@@ -2,9 +2,11 @@
 
 #include "platform/tests/desktop_session.h"
 
+#include <barrier>
 #include <chrono>
 #include <cstdlib>
 #include <cstring>
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <thread>
 #include <unistd.h>
@@ -110,6 +112,41 @@ TEST(Screens, AreListedOnSeveralThreads) {
                 EXPECT_FALSE(process_of_window("window:12345678"));
             }
         });
+}
+
+/// Returns the handler's former state, as Qt's and Mesa's libraries do it around whatever may fail.
+XErrorHandler set_as_a_library(XErrorHandler handler) {
+    static const auto set =
+        reinterpret_cast<decltype(&XSetErrorHandler)>(::dlsym(RTLD_DEFAULT, "XSetErrorHandler"));
+    return set(handler);
+}
+
+/// Xlib knows only one handler for the whole program, and each thread restores the one that it found.
+TEST(Screens, ErrorsReachTheThreadThatCausedThem) {
+    const TestScreen screen;
+    static thread_local int errors = 0;
+    static constexpr auto count = [](Display*, XErrorEvent*) { return ++errors; };
+    std::barrier turn(2);
+    std::jthread other([&] {
+        const auto former = set_as_a_library(count);
+        turn.arrive_and_wait();
+        turn.arrive_and_wait(); // now the handler of the test is set
+        set_as_a_library(former);
+        turn.arrive_and_wait();
+        EXPECT_EQ(errors, 0);
+    });
+    turn.arrive_and_wait();
+    const auto former = set_as_a_library(count);
+    turn.arrive_and_wait();
+    turn.arrive_and_wait();
+    const std::unique_ptr<Display, decltype(&XCloseDisplay)> display(XOpenDisplay(nullptr), XCloseDisplay);
+    XMapWindow(display.get(), 12345678);
+    XSync(display.get(), False);
+    EXPECT_EQ(errors, 1);
+    set_as_a_library(former);
+    XMapWindow(display.get(), 12345678);
+    XSync(display.get(), False);
+    EXPECT_EQ(errors, 1);
 }
 
 /// Simulates Wayland with a desktop that shows its own dialog.

@@ -245,7 +245,7 @@ TEST_F(ServerCallTest, SharesAgainInAWayThatTheServerUnderstands) {
             EXPECT_TRUE(ben.expect<PeerScreen>([](const auto& screen) { return screen.on; }).on);
             colour_of(*ben.call, ann_id, VideoKind::Screen, width, 360, true);
             ann.call->share_sound(std::make_shared<LocalSound>("velmo-music"), program);
-            EXPECT_EQ(ben.expect<PeerMusic>([](const auto& music) { return music.on; }).app, program);
+            ben.expect<PeerMusic>([&](const auto& music) { return music.on && music.app == program; });
         };
         share("player", 640);
         door.replace(answer, spoilt);

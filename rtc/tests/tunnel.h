@@ -45,6 +45,8 @@ public:
     void silence() {
         on_thread([&] { m_silent = m_count; });
     }
+    /// Whatever is sent from now on takes this long, in each direction.
+    void delay(std::chrono::milliseconds by) { m_delay = by; }
     /// Cuts new connections immediately.
     void set_blocked(bool blocked) {
         on_thread([&] { m_blocked = blocked; });
@@ -106,6 +108,8 @@ private:
             if (error)
                 co_return;
             buffer.resize(size);
+            if (const std::chrono::milliseconds delay = m_delay; delay.count() > 0)
+                co_await boost::asio::steady_timer(m_context, delay).async_wait(no_throw);
             const auto& [old, with] = m_replaced;
             if (const auto at = old.empty() || !is_back ? buffer.npos : buffer.find(old); at != buffer.npos)
                 buffer.replace(at, old.size(), with);
@@ -124,6 +128,7 @@ private:
     std::pair<std::string, std::string> m_replaced;
     bool m_blocked = false;
     std::atomic<int> m_count = 0;
+    std::atomic<std::chrono::milliseconds> m_delay{};
     int m_silent = 0; ///< the last connection that says nothing
     std::jthread m_thread;
 };

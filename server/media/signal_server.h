@@ -9,7 +9,7 @@
 
 namespace velmo::forwarding {
 
-/// Where members knock: HTTP, and a WebSocket for whoever has a token.
+/// Where members connect before they hear each other: HTTP, and a WebSocket for whoever has a token.
 class SignalServer {
 public:
     /// Port 0 picks a free one.

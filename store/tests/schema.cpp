@@ -40,7 +40,7 @@ TEST(Schema, ArrivesAtTheSameTablesFromEveryVersion) {
     auto count = [&](std::string_view type) {
         return std::ranges::count_if(expected, [&](const auto& item) { return item.starts_with(type); });
     };
-    EXPECT_EQ(count("table "), 33);
+    EXPECT_EQ(count("table "), 35);
     EXPECT_EQ(count("index "), 34);
     EXPECT_EQ(count("trigger "), 5);
 
@@ -50,6 +50,23 @@ TEST(Schema, ArrivesAtTheSameTablesFromEveryVersion) {
         EXPECT_EQ(shape(db), expected) << version;
         EXPECT_EQ(db.one<std::size_t>("PRAGMA user_version").value(), migrations().size());
     }
+}
+
+/// Groups whose history was still being fetched when velmo was updated.
+TEST(Schema, KeepsTheGapsInHistories) {
+    const auto gaps = "SELECT conv || ' ' || ts || ' ' || id FROM historyGap ORDER BY conv, ts";
+    const auto arrivals = "SELECT id || ' ' || arrivedAt || ' ' || arrivalHeardAt FROM conversation "
+                          "WHERE arrivedAt IS NOT NULL";
+    const auto step = std::ranges::find_if(
+        migrations(), [](std::string_view sql) { return sql.find("CREATE TABLE historyGap") != sql.npos; });
+    auto db = database_of_version(static_cast<std::size_t>(step - migrations().begin()));
+    ASSERT_TRUE(db.execute("INSERT INTO conversation(id, kind, createdAt, syncCursor) VALUES "
+                           "('g:new', 'group', 1, '700|@900'), ('g:both', 'group', 1, '9|a|b' || char(10) || "
+                           "'5|c' || char(10) || '7|@8'), ('g:whole', 'group', 1, NULL)"));
+    ASSERT_TRUE(migrate(db));
+    EXPECT_THAT(db.all<std::string>(gaps).value(), ElementsAre("g:both 5 c", "g:both 9 a|b"));
+    EXPECT_THAT(db.all<std::string>(arrivals).value(),
+                testing::UnorderedElementsAre("g:new 700 900", "g:both 7 8"));
 }
 
 TEST(Schema, LeavesALaterVersionAsItIs) {

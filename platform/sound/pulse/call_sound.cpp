@@ -312,7 +312,7 @@ public:
     }
 
 private:
-    struct Ear {
+    struct Recording {
         PulseOverhearing* owner;
         std::uint32_t input;
         std::uint32_t speaker; ///< the speaker that the stream plays on
@@ -346,8 +346,8 @@ private:
     void on_hang_up() override {
         if (m_clock)
             api()->time_free(std::exchange(m_clock, nullptr));
-        while (!m_ears.empty())
-            close(m_ears.begin()->first);
+        while (!m_recordings.empty())
+            close(m_recordings.begin()->first);
     }
 
     /// The server reports when a stream starts, changes, moves to another speaker or ends.
@@ -360,12 +360,12 @@ private:
 
     static void take_input(pa_context* context, const pa_sink_input_info* input, int, void* me) {
         auto* self = static_cast<PulseOverhearing*>(me);
-        if (!input || self->m_ears.contains(input->index))
+        if (!input || self->m_recordings.contains(input->index))
             return;
         const auto process = process_of(*input);
         if (!process || !self->m_is_wanted(*process))
             return;
-        self->m_ears.emplace(input->index, Ear{self, input->index, input->sink});
+        self->m_recordings.emplace(input->index, Recording{self, input->index, input->sink});
         // Each speaker has a monitor source, which records what it plays.
         const bool is_asked = asked(pa_context_get_sink_info_by_index(
             context, input->sink,
@@ -375,41 +375,43 @@ private:
             },
             self));
         if (!is_asked)
-            self->m_ears.erase(input->index);
+            self->m_recordings.erase(input->index);
     }
 
     void open_all(const pa_sink_info& speaker) {
         std::vector<std::uint32_t> waiting;
-        for (const auto& [input, ear] : m_ears)
-            if (!ear.stream && ear.speaker == speaker.index)
+        for (const auto& [input, recording] : m_recordings)
+            if (!recording.stream && recording.speaker == speaker.index)
                 waiting.push_back(input);
         for (const auto input : waiting)
             open(input, speaker.monitor_source_name);
     }
 
     void open(std::uint32_t input, const char* monitor) {
-        auto& ear = m_ears.at(input);
-        ear.stream = pa_stream_new(context(), "shared sound", &stereo, nullptr);
-        if (!ear.stream)
+        auto& recording = m_recordings.at(input);
+        recording.stream = pa_stream_new(context(), "shared sound", &stereo, nullptr);
+        if (!recording.stream)
             return close(input);
-        pa_stream_set_monitor_stream(ear.stream, input);
+        pa_stream_set_monitor_stream(recording.stream, input);
         pa_stream_set_state_callback(
-            ear.stream,
+            recording.stream,
             [](pa_stream* stream, void* listener) {
                 if (!PA_STREAM_IS_GOOD(pa_stream_get_state(stream)))
-                    static_cast<Ear*>(listener)->owner->close_soon(static_cast<Ear*>(listener)->input);
+                    static_cast<Recording*>(listener)->owner->close_soon(
+                        static_cast<Recording*>(listener)->input);
             },
-            &ear);
+            &recording);
         pa_stream_set_read_callback(
-            ear.stream, [](pa_stream*, std::size_t, void* listener) { read(*static_cast<Ear*>(listener)); },
-            &ear);
+            recording.stream,
+            [](pa_stream*, std::size_t, void* listener) { read(*static_cast<Recording*>(listener)); },
+            &recording);
         const pa_buffer_attr buffer{.maxlength = UINT32_MAX,
                                     .tlength = 0,
                                     .prebuf = 0,
                                     .minreq = 0,
                                     .fragsize = bytes_of(10ms, stereo)};
         const auto flags = static_cast<pa_stream_flags_t>(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE);
-        if (pa_stream_connect_record(ear.stream, monitor, &buffer, flags) < 0)
+        if (pa_stream_connect_record(recording.stream, monitor, &buffer, flags) < 0)
             close(input);
     }
 
@@ -418,24 +420,24 @@ private:
     void close_soon(std::uint32_t input) { m_lost.push_back(input); }
 
     void close(std::uint32_t input) {
-        const auto ear = m_ears.extract(input);
-        if (ear.empty() || !ear.mapped().stream)
+        const auto recording = m_recordings.extract(input);
+        if (recording.empty() || !recording.mapped().stream)
             return;
-        auto* stream = ear.mapped().stream;
+        auto* stream = recording.mapped().stream;
         pa_stream_set_state_callback(stream, nullptr, nullptr);
         pa_stream_set_read_callback(stream, nullptr, nullptr);
         pa_stream_disconnect(stream);
         pa_stream_unref(stream);
     }
 
-    static void read(Ear& ear) {
+    static void read(Recording& recording) {
         const void* data = nullptr;
         std::size_t bytes = 0;
-        while (pa_stream_readable_size(ear.stream) > 0 && pa_stream_peek(ear.stream, &data, &bytes) == 0 &&
-               bytes > 0) {
+        while (pa_stream_readable_size(recording.stream) > 0 &&
+               pa_stream_peek(recording.stream, &data, &bytes) == 0 && bytes > 0) {
             if (data)
-                ear.sound.add({static_cast<const std::int16_t*>(data), bytes / 2});
-            pa_stream_drop(ear.stream);
+                recording.sound.add({static_cast<const std::int16_t*>(data), bytes / 2});
+            pa_stream_drop(recording.stream);
         }
     }
 
@@ -458,8 +460,8 @@ private:
 
     void tell_next() {
         std::array<int, piece> sum{};
-        for (auto& [input, ear] : m_ears)
-            ear.sound.mix_into(sum);
+        for (auto& [input, recording] : m_recordings)
+            recording.sound.mix_into(sum);
         std::array<std::int16_t, piece> samples{};
         std::ranges::transform(sum, samples.begin(), [](int sample) {
             return static_cast<std::int16_t>(std::clamp(sample, INT16_MIN, INT16_MAX));
@@ -473,7 +475,7 @@ private:
     const Listener m_listener;
     Beginning m_beginning;
     // For the connection's thread:
-    std::map<std::uint32_t, Ear> m_ears; ///< by the stream that they record
+    std::map<std::uint32_t, Recording> m_recordings; ///< by the stream that they record
     std::vector<std::uint32_t> m_lost;
     pa_time_event* m_clock = nullptr;
     Clock::time_point m_began;

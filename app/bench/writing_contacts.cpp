@@ -1,4 +1,4 @@
-#include "messenger/bench/writing_contacts.h"
+#include "app/bench/writing_contacts.h"
 
 #include "core/envelope.h"
 #include "core/ids.h"
