@@ -1,5 +1,8 @@
 #include "app/home/alerts.h"
 
+#include "app/calls/call_stage.h"
+#include "app/calls/calls.h"
+#include "app/calls/running_call.h"
 #include "app/files/file_texts.h"
 #include "app/locale/texts.h"
 #include "core/file_names.h"
@@ -31,6 +34,14 @@ bool opens_as_program(const Messenger& messenger, const QString& file) {
     return details && is_program(QString::fromStdString(details->file.name));
 }
 
+/// Whether a call takes the space of the open chat.
+bool is_covered_by_call(const Home& home) {
+    const Calls* calls = home.calls();
+    RunningCall* call = calls->call();
+    return call && calls->shown() && call->stage()->expanded() &&
+           (!call->state().in_chat || call->state().chat == home.chat());
+}
+
 /// Isolates the sender's name, so that it doesn't change the direction of the text after it.
 QString body_of(const events::MessageArrived& message) {
     const QString body = QString::fromStdString(message.body);
@@ -50,6 +61,7 @@ Alerts::Alerts(Home& home, Notifications& desktop)
     connect(home.app(), &AppModel::contactsChanged, this, &Alerts::take_back_what_is_done);
     connect(&home, &Home::visibleChatChanged, this, &Alerts::take_back_what_is_done);
     connect(&home, &Home::watchedChanged, this, &Alerts::take_back_what_is_done);
+    connect(&home, &Home::pictureChanged, this, &Alerts::take_back_what_is_done);
     connect(&desktop, &Notifications::activated, this,
             [this](const QString& tag, const QString& action, const QString& token) {
                 follow(tag, action, token.toUtf8());
@@ -112,9 +124,10 @@ bool Alerts::is_here(const std::string& message) const {
     return views::message(m_home->app()->messenger(), message).has_value();
 }
 
-/// Whether the user is looking at the chat.
+/// Whether the user is looking at the chat, and not at a picture or a call that fills the window.
 bool Alerts::is_seen(const QString& chat) const {
-    return m_home->watched() && m_home->visible_chat() == chat;
+    return m_home->watched() && m_home->visible_chat() == chat && !m_home->picture().isValid() &&
+           !is_covered_by_call(*m_home);
 }
 
 /// Some alerts, such as those for reactions, leave nothing unread. They last until the user has looked at the

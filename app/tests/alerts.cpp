@@ -1,5 +1,8 @@
 #include "app/home/alerts.h"
 
+#include "app/calls/call_stage.h"
+#include "app/calls/calls.h"
+#include "app/calls/running_call.h"
 #include "app/tests/test_account.h"
 #include "core/try.h"
 #include "messenger/engine/state.h"
@@ -70,10 +73,22 @@ TEST_F(AlertsTest, ComeWhenTheUserLooksElsewhere) {
     receive("behind another window", "chat-1");
     account.home().set_watched(true);
     receive("seen", "chat-1");
+    account.home().openPicture("picture");
+    receive("under a picture", "chat-1");
+    account.home().closePicture();
     account.home().openPage(Home::Settings);
     receive("under a page", "chat-1");
+    account.home().closePage();
+    Calls& calls = *account.home().calls();
+    Call call;
+    call.id = "call-1";
+    calls.show(call);
+    calls.set_shown(true);
+    receive("beside a call", "chat-1");
+    calls.call()->stage()->set_expanded(true);
+    receive("under a call", "chat-1");
     EXPECT_THAT(shown, ElementsAre("chat-1 one", "requests asks", "chat-1 behind another window",
-                                   "chat-1 under a page"));
+                                   "chat-1 under a picture", "chat-1 under a page", "chat-1 under a call"));
 }
 
 TEST_F(AlertsTest, TellWhereAFileWasSaved) {

@@ -64,9 +64,9 @@ void expect_readable(const QQuickItem& item, const QImage& picture) {
     if (!item.inherits("QQuickText") || !item.isEnabled() ||
         std::ranges::none_of(text, [](QChar character) { return character.isLetter(); }))
         return;
-    QColor colour = item.property("color").value<QColor>();
     for (const QQuickItem* around = &item; around; around = around->parentItem()) {
-        colour.setAlphaF(colour.alphaF() * static_cast<float>(around->opacity()));
+        if (around->opacity() < 1)
+            return; // it can't be used now, or is only just appearing
         if (around->inherits("QQuickAbstractButton") && around->property("text") == text)
             return; // the name of a button has the colour of what it does
     }
@@ -77,7 +77,7 @@ void expect_readable(const QQuickItem& item, const QImage& picture) {
     const QRect part = QRectF(place.topLeft() * scale, place.size() * scale).toAlignedRect() & picture.rect();
     const auto ground = part.isEmpty() ? std::nullopt : ground_of(picture.copy(part));
     if (ground)
-        EXPECT_GE(contrast(blend(colour, *ground), *ground), 4.5)
+        EXPECT_GE(contrast(blend(item.property("color").value<QColor>(), *ground), *ground), 4.5)
             << "hard to read on " << qUtf8Printable(ground->name()) << ": " << qUtf8Printable(text);
 }
 

@@ -76,7 +76,7 @@ Result<NewFile> prepare(MessengerState& state, OutgoingFile file) {
     row.size = content.size();
     if (!has_room(state.store->path(), row.size))
         return std::unexpected(StoreError(FileError{.tried = "keep", .path = row.name, .number = ENOSPC}));
-    prepared.read = reader_of(std::move(content));
+    prepared.read = reader_of(state, std::move(content), row);
     return prepared;
 }
 
@@ -162,6 +162,7 @@ awaitable<void> read_and_deliver(std::shared_ptr<MessengerState> state, std::str
     Result<bool> ready = true;
     if (file.row.sha256.empty()) {
         const auto awake = state->transfers.stay_awake();
+        co_await on(state->turns(), [] {}); // the messages of files that were sent together are stored first
         ready = co_await read_in(state, conversation, std::move(file.row), std::move(file.read));
     }
     unfinished.reset();

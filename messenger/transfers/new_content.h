@@ -17,6 +17,7 @@ public:
 
     /// The current size. The file may still grow or shrink.
     std::int64_t size() const { return m_size; }
+    bool is_file() const { return static_cast<bool>(m_file); }
     /// When the file was last written, in nanoseconds since 1970.
     std::int64_t modified() const { return m_modified; }
     /// The bytes from `offset` on; fewer than `count` only at the end.

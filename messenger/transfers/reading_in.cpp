@@ -9,9 +9,29 @@
 #include "store/blocks.h"
 
 #include <algorithm>
+#include <atomic>
 
 namespace velmo::sending {
 namespace {
+
+/// A program can only have about a thousand files open, and the user may choose more.
+constexpr int most_open_files = 300;
+std::atomic<int> open_files = 0;
+
+class OpenContent {
+public:
+    explicit OpenContent(NewContent content) : m_content(std::move(content)) { ++open_files; }
+    OpenContent(const OpenContent&) = delete;
+    OpenContent& operator=(const OpenContent&) = delete;
+    ~OpenContent() { --open_files; }
+
+    Result<Bytes> read(std::uint32_t block) const {
+        return m_content.read(block * blocks::block_size, blocks::block_size);
+    }
+
+private:
+    const NewContent m_content;
+};
 
 /// Copies the content a few blocks at a time.
 class ContentCopy {
@@ -65,9 +85,16 @@ private:
 
 } // namespace
 
-ReadBlock reader_of(NewContent content) {
-    return [content = std::make_shared<const NewContent>(std::move(content))](std::uint32_t block) {
-        return content->read(block * blocks::block_size, blocks::block_size);
+ReadBlock reader_of(MessengerState& state, NewContent content, const FileRow& file) {
+    if (content.is_file() && open_files >= most_open_files)
+        return [state = &state, file,
+                reader = std::make_shared<ReadBlock>()](std::uint32_t block) -> Result<Bytes> {
+            if (!*reader)
+                *reader = TRY(open_again(*state, file));
+            return (*reader)(block);
+        };
+    return [content = std::make_shared<const OpenContent>(std::move(content))](std::uint32_t block) {
+        return content->read(block);
     };
 }
 
@@ -102,7 +129,9 @@ Result<ReadBlock> open_again(MessengerState& state, const FileRow& file) {
     auto content = TRY(NewContent::open(std::filesystem::path(std::string(path.begin(), path.end()))));
     if (content.size() != file.size || content.modified() != modified)
         return std::unexpected(MessengerError::NotHere);
-    return reader_of(std::move(content));
+    return [content = std::make_shared<const OpenContent>(std::move(content))](std::uint32_t block) {
+        return content->read(block);
+    };
 }
 
 awaitable<Result<bool>> read_in(std::shared_ptr<MessengerState> state, std::string conversation, FileRow file,

@@ -21,7 +21,9 @@ namespace sending {
 
 /// Returns a block of a content. The last one is shorter than the others, if necessary empty.
 using ReadBlock = std::function<Result<Bytes>(std::uint32_t block)>;
-ReadBlock reader_of(NewContent content);
+/// Reads a new content. A file stays open until then, so that it can be moved or deleted in the meantime.
+/// Where too many are open already, it is opened again: see open_again().
+ReadBlock reader_of(MessengerState& state, NewContent content, const FileRow& file);
 ReadBlock reader_of(MessengerState& state, content::Source source);
 
 /// Where a content can be found again: in a file on this PC, or in another file of the account.
