@@ -96,6 +96,14 @@ bool could_read_all(const ConversationRow& group, const Roster& before, const Ac
     return member && (group.history || groups::may_manage(before, *member));
 }
 
+/// Whether the owner brings back somebody whom they have only just removed, because the two changes crossed.
+bool is_back_at_once(const ConversationRow& group, const Roster& before, const AccountId& sender) {
+    constexpr std::int64_t minute = 60'000;
+    const auto* adder = groups::find(before, sender);
+    return !group.invite && adder && groups::role_of(*adder) == GroupRole::Owner &&
+           now_ms() < group.roster_ts + minute;
+}
+
 void tell(const Incoming& in, const std::string& group, bool new_photo) {
     in.after.refresh_watch();
     in.after.tell_chat_changed(group);
@@ -143,12 +151,14 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
         std::max(gone ? gone->ts : 0, known ? conversations::credible_time(known->roster_ts) : 0))
         return false;
     const auto contact = TRY(ContactRow::get(in.db, in.sender));
-    const bool invites =
-        !contact || contact->state != ContactState::Active || (!known && TRY(has_many_new_groups(in)));
+    const auto before = known ? TRY(groups::load(in.state, in.db, *known)) : Roster();
+    const bool has_left = gone && gone->left_at;
+    const bool is_back = known && !has_left && is_back_at_once(*known, before, in.sender);
+    const bool invites = !is_back && (!contact || contact->state != ContactState::Active ||
+                                      (!known && TRY(has_many_new_groups(in))));
     if (invites && !(known && known->invite) && !TRY(invitation_fits(in)))
         return false;
 
-    const auto before = known ? TRY(groups::load(in.state, in.db, *known)) : Roster();
     const bool is_closed = known && !could_read_all(*known, before, in.sender);
     if (is_closed)
         TRY(groups::keep_to_oneself(in.db, *known));

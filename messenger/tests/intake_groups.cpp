@@ -340,6 +340,24 @@ TEST_F(GroupIntakeTest, WhoBringsTheUserBackGetsOnlyWhatTheyCouldReadBefore) {
     EXPECT_THAT(texts(), SizeIs(number));
 }
 
+/// An owner who isn't a contact can only invite the user, unless they were out because two changes crossed.
+TEST_F(GroupIntakeTest, WhoIsBroughtBackAtOnceNeedsNoInvitation) {
+    for (const bool at_once : {true, false}) {
+        take(ben, record({&ben}));
+        write([](sqlite::Connection& db) { return db.run("DELETE FROM contact"); });
+        auto removal = record({&ben});
+        removal.members->erase(removal.members->begin());
+        take(ben, removal);
+        ASSERT_TRUE(conversation(group)->left);
+        if (!at_once)
+            write([](sqlite::Connection& db) {
+                return db.run("UPDATE conversation SET rosterTs = rosterTs - 90000");
+            });
+        take(ben, record({&ben}));
+        EXPECT_EQ(conversation(group)->invite, !at_once);
+    }
+}
+
 /// A deleted chat may be too long to remove all of it at once.
 TEST_F(GroupIntakeTest, WhoBringsTheUserBackGetsNothingOfADeletedChat) {
     const auto words = text(group, "Not for Eve");
