@@ -7,6 +7,8 @@ Column {
 
     required property string title
     property string line
+    // Whether screen readers read the line aloud as soon as it changes.
+    property bool tellsNews: true
     // Items shown instead of the second line.
     property alias details: second.data
 
@@ -27,7 +29,7 @@ Column {
             text: text.line
             color: Theme.textSecondary
             font.pixelSize: Theme.Small
-            Accessible.role: Accessible.StaticText
+            Accessible.role: text.tellsNews ? Accessible.AlertMessage : Accessible.StaticText
         }
     }
 }

@@ -28,6 +28,7 @@ CallBar {
     CallBarText {
         title: bar.item.name
         line: bar.item.line
+        tellsNews: false
         Layout.fillWidth: true
     }
     SymbolButton {

@@ -28,6 +28,10 @@ FloatingFace {
             required property int index
             readonly property bool isEveryone: modelData.account === ""
 
+            // Screen readers follow the focus, which stays in the text field.
+            readonly property string reached: index === picker.mentions.current ? text : ""
+            onReachedChanged: ScreenReaders.tell(row, reached)
+
             objectName: "mention-" + index
             width: list.width
             implicitHeight: 36

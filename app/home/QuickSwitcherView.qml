@@ -83,6 +83,7 @@ Rectangle {
                     text: view.switcher.emptyText
                     color: Theme.textSecondary
                     horizontalAlignment: Text.AlignHCenter
+                    Accessible.role: Accessible.AlertMessage
                 }
             }
             RowsView {

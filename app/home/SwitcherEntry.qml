@@ -15,6 +15,10 @@ Item {
 
     signal clicked()
 
+    // The text field keeps the focus, so screen readers have to be told what the arrow keys have reached.
+    readonly property string reached: selected ? [item.title, item.detail].filter(Boolean).join(", ") : ""
+    onReachedChanged: ScreenReaders.tell(entry, reached)
+
     implicitHeight: row.y + row.height
 
     Label {

@@ -105,18 +105,12 @@ TEST(Touch, AFlickRunsOnUntilItIsStopped) {
     stage.picture();
     const auto scrolled = [&] { return stage.value("area", "contentY").toReal(); };
     Finger finger(stage);
-    // A busy machine may take a quick finger for one that rests before it is lifted.
-    stage.wait_until([&] {
-        finger.press({100, 500});
-        for (int i = 0; i < 10; ++i) {
-            finger.move_by({0, -30});
-            let_pass(5);
-        }
-        finger.lift();
-        const qreal pulled = scrolled();
-        let_pass(50);
-        return scrolled() > pulled;
-    });
+    finger.press({100, 500});
+    for (int i = 0; i < 10; ++i)
+        finger.move_by({0, -30});
+    finger.lift();
+    const qreal pulled = scrolled();
+    stage.wait_until([&] { return scrolled() > pulled + 100; });
     finger.tap({100, 300});
     const qreal stopped = scrolled();
     let_pass(100);

@@ -11,6 +11,7 @@ Rectangle {
 
     implicitHeight: Theme.HeaderHeight
     color: Theme.surface
+    Component.onCompleted: ScreenReaders.tell(header, title)
 
     Label {
         id: label

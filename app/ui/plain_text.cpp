@@ -52,7 +52,7 @@ void PlainText::tell_screen_readers() {
 /// With other numbers, such as the seconds of a countdown, a text isn't read again.
 void PlainText::alert() {
     QString words = isVisible() ? text() : QString();
-    words.removeIf([](QChar letter) { return letter.isDigit(); });
+    words.removeIf([](QChar letter) { return !letter.isLetter(); });
     if (std::exchange(m_alerted, words) != words && !words.isEmpty())
         ScreenReaders::tell(this, text());
 }
