@@ -54,6 +54,12 @@ Item {
             acceptedDevices: PointerDevice.Mouse | PointerDevice.TouchPad
             onWheel: event => area.scrollBy(-event.angleDelta.y - event.angleDelta.x)
         }
+        FingerScroll {
+            parent: area
+            enabled: area.clip
+            sideways: people.hasRow
+            onMoved: distance => area.scrollBy(-distance)
+        }
         function scrollBy(distance) {
             contentX = Math.max(0, Math.min(contentX + distance, contentWidth - width));
             contentY = Math.max(0, Math.min(contentY + distance, contentHeight - height));

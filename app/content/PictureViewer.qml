@@ -37,6 +37,20 @@ Rectangle {
         pictures: viewer.home.pictures
         file: viewer.file
         onDismissed: viewer.home.closePicture()
+
+        PinchHandler {
+            property real before: 1
+
+            target: null
+            onActiveChanged: {
+                if (active)
+                    before = picture.zoom;
+            }
+            onActiveScaleChanged: {
+                if (active)
+                    picture.zoom = before * activeScale;
+            }
+        }
     }
     Label {
         visible: !picture.visibleYet

@@ -145,7 +145,12 @@ bool FullPicture::pressKey(int key, int modifiers) {
 void FullPicture::mousePressEvent(QMouseEvent* event) {
     m_drag_start = event->position();
     m_moved_then = m_moved;
-    if (m_zoom == 1)
+    m_clicks = true;
+}
+
+/// Two fingers that enlarge the picture take the press away, so it isn't released here.
+void FullPicture::mouseReleaseEvent(QMouseEvent*) {
+    if (std::exchange(m_clicks, false) && m_zoom == 1)
         m_click.start();
 }
 
@@ -158,6 +163,7 @@ void FullPicture::mouseMoveEvent(QMouseEvent* event) {
 
 void FullPicture::mouseDoubleClickEvent(QMouseEvent*) {
     m_click.stop();
+    m_clicks = false;
     set_zoom(m_zoom > 1 ? 1 : 2);
 }
 

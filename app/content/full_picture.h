@@ -50,6 +50,7 @@ protected:
     void geometryChange(const QRectF& now, const QRectF& before) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;
 
@@ -74,7 +75,8 @@ private:
     QPointF m_moved;      ///< offset from the centre
     QPointF m_drag_start; ///< position of the pointer
     QPointF m_moved_then;
-    QTimer m_click; ///< runs while a click may still become a double click
+    QTimer m_click;        ///< runs while a click may still become a double click
+    bool m_clicks = false; ///< a press that may become a click
 };
 
 } // namespace velmo

@@ -15,6 +15,11 @@ ListView {
         currentItem.forceActiveFocus(Qt.TabFocusReason);
     }
 
+    function scrollBy(way) {
+        const end = originX + Math.max(0, contentWidth - width);
+        contentX = Math.max(originX, Math.min(contentX - way, end));
+    }
+
     orientation: ListView.Horizontal
     interactive: false
     clip: true
@@ -68,10 +73,11 @@ ListView {
     WheelHandler {
         target: null
         acceptedDevices: PointerDevice.Mouse | PointerDevice.TouchPad
-        onWheel: event => {
-            const way = event.angleDelta.x !== 0 ? event.angleDelta.x : event.angleDelta.y;
-            const end = strip.originX + Math.max(0, strip.contentWidth - strip.width);
-            strip.contentX = Math.max(strip.originX, Math.min(strip.contentX - 0.6 * way, end));
-        }
+        onWheel: event => strip.scrollBy(0.6 * (event.angleDelta.x !== 0 ? event.angleDelta.x : event.angleDelta.y))
+    }
+    FingerScroll {
+        parent: strip
+        sideways: true
+        onMoved: distance => strip.scrollBy(distance)
     }
 }
