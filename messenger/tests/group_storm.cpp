@@ -317,7 +317,9 @@ TEST_F(GroupStormTest, ChangesThatCrossEndInTheSameGroupAndAllCount) {
                 std::this_thread::sleep_for(std::chrono::milliseconds(dice.below(200)));
         }
         for (auto* user : away) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(dice.below(1000)));
+            // Sometimes long enough that the owner has answered the changes of the others.
+            std::this_thread::sleep_for(
+                std::chrono::milliseconds(dice.below(dice.below(3) == 0 ? 6000 : 500)));
             GroupTest::start(*user);
         }
         ASSERT_TRUE(eventually([&] {
