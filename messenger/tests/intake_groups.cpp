@@ -399,6 +399,20 @@ TEST_F(GroupIntakeTest, NobodySetsTheTimeForwardToReadOnAfterTheirRemoval) {
               std::vector{ben.account});
 }
 
+/// Only the user was told that an admin removed them, as if it had happened tomorrow.
+TEST_F(GroupIntakeTest, NobodyKeepsTheUserOutByATimeAhead) {
+    auto list = record({&ben, &eve});
+    list.members->back().role = "admin";
+    take(ben, list);
+    auto removal = list;
+    removal.ts += 20LL * 3600 * 1000;
+    removal.members->erase(removal.members->begin());
+    take(eve, removal);
+    ASSERT_TRUE(conversation(group)->left);
+    take(ben, record({&ben}));
+    EXPECT_FALSE(conversation(group)->left);
+}
+
 /// Anybody can make up a link to somebody, and the user may block them afterwards.
 TEST_F(GroupIntakeTest, AWrongLinkToABlockedOwnerKeepsNothingFromChanging) {
     take(ben, record({&ben, &eve}));
