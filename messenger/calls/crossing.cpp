@@ -65,7 +65,9 @@ std::vector<Offer> known_calls(MessengerState& state, Table& table, const std::s
     std::vector<Offer> known;
     if (const auto offered = table.of_groups.find(group); offered != table.of_groups.end())
         known.push_back(offered->second);
-    if (const auto* own = own_call_in(table, group))
+    // The user may have joined a call that began long ago.
+    const auto* own = own_call_in(table, group);
+    if (own && (known.empty() || known.front().id != own->shown.id))
         known.push_back({.id = own->shown.id,
                          .conversation = group,
                          .caller = own->shown.outgoing ? state.account() : AccountId(),

@@ -128,6 +128,7 @@ sqlite::Result<bool> apply(MessengerState& state, sqlite::Connection& db, Conver
     const auto* self = find(after, state.account());
     if (!self) {
         group.left = true;
+        group.roster_ts = std::min(record.ts, now_ms()); // a later time would keep the user out until then
         group.my_role.reset();
         TRY(group.upsert(db));
         TRY(group_words::forget_waiting(db, group.id));

@@ -291,12 +291,31 @@ sqlite::Result<void> answer(const Incoming& in, ConversationRow& group, const Ch
     const auto* author = groups::find(before, in.sender);
     if (change.judgement.counts() && !group.left && !group.invite)
         TRY(groups::tell_newcomers(in.state, in.db, group, before));
+    // Somebody may have told only the user of a later change, and the owner's would never count.
+    if (change.judgement.verdict == groups::Verdict::Overtaken &&
+        groups::role_of(*author) == GroupRole::Owner && !group.left && !group.invite)
+        TRY(groups::ask_owner(in.state, in.db, group));
     return groups::answer_later(in.state, in.db, group,
                                 {.author = in.sender,
                                  .record = change.told,
                                  .before = before,
                                  .may_manage = author && groups::may_manage(before, *author),
                                  .new_photo = names_new_photo});
+}
+
+/// Somebody asks about a state of the group that is later than the one its owner knows. Everybody is told
+/// again what is true.
+sqlite::Result<void> overtake(const Incoming& in, ConversationRow group, const Envelope& question) {
+    const auto before = TRY(groups::load(in.state, in.db, group));
+    const auto* asker = groups::find(before, in.sender);
+    if (!asker || question.ts <= group.roster_ts || !leaves_time_for_owner(question, nullptr))
+        return {};
+    group.heard_ts = std::max(group.heard_ts, question.ts);
+    return groups::answer_later(in.state, in.db, group,
+                                {.author = in.sender,
+                                 .record = question,
+                                 .before = before,
+                                 .may_manage = groups::may_manage(before, *asker)});
 }
 
 /// What happens after the commit.
@@ -388,6 +407,8 @@ sqlite::Result<bool> incoming::group_record(const Incoming& in) {
     if (record.state == groups::question_state) {
         TRY(groups::answer_question(in.state, in.db, group, *groups::find(*record.members, in.sender),
                                     record));
+        if (is_inside)
+            TRY(overtake(in, std::move(*group), record));
         in.after.wake_outbox();
         in.after.then([](MessengerState& state) { state.wake_answers(); });
         return false;

@@ -32,6 +32,13 @@ Member member_of(const MemberRow& row) {
             .added_at = row.added_at};
 }
 
+/// The time until which removed people may read what hasn't been sent to them yet. If it seems to lie ahead,
+/// somebody has set the group's time forward, and nobody knows when they were removed.
+std::int64_t readable_until(const ConversationRow& group) {
+    constexpr std::int64_t clocks_differ = 5LL * 60 * 1000;
+    return group.heard_ts <= now_ms() + clocks_differ ? group.heard_ts : 0;
+}
+
 using Rows = std::map<AccountId, MemberRow, std::less<>>;
 
 sqlite::Result<Rows> stored_rows(sqlite::Connection& db, std::string_view group) {
@@ -166,7 +173,7 @@ sqlite::Result<void> store(MessengerState& state, sqlite::Connection& db, const 
         if (!find(roster, account)) {
             TRY(db.run("UPDATE groupPerson SET goneAt = ? WHERE conv = ? AND account = ?", now_ms(), group.id,
                        account));
-            TRY(group_words::withhold(db, group.id, account, group.heard_ts));
+            TRY(group_words::withhold(db, group.id, account, readable_until(group)));
         }
     return group.invite ? sqlite::Result<void>() : learn_names(state, db, roster);
 }

@@ -1,5 +1,6 @@
 #include "core/ids.h"
 #include "messenger/calls/channels.h"
+#include "messenger/calls/ringing.h"
 #include "messenger/contacts.h"
 #include "messenger/files.h"
 #include "messenger/tests/call_test.h"
@@ -285,6 +286,23 @@ TEST_F(GroupCallsTest, WhoRingsAGroupInACallIsOfferedThatOne) {
               Reason::Busy);
     ASSERT_TRUE(eventually([&] { return !views::group_calls(cleo).empty(); }));
     EXPECT_EQ(views::group_calls(cleo).front().id, call);
+}
+
+TEST_F(GroupCallsTest, WhoJoinsLateIsntLuredIntoAnotherOne) {
+    start_all();
+    const auto group = form_group({&ben, &cleo});
+    ASSERT_TRUE(operations::start_call(ada, group).wait());
+    const auto call = cleo.expect<events::CallOffered>().call;
+    ASSERT_TRUE(operations::answer_call(cleo, call).wait());
+    ASSERT_TRUE(eventually([&] { return views::call(cleo)->connected_at.has_value(); }));
+    cleo->state().calls->patience.at_once = std::chrono::milliseconds(1);
+    const calls::Offer other{.id = "0", // sorts first
+                             .conversation = group,
+                             .caller = ben.account(),
+                             .room = Room::generate(false),
+                             .since = views::call(cleo)->started_at};
+    calls::take_offer(cleo->state(), other);
+    EXPECT_EQ(views::group_calls(cleo).at(0).id, call);
 }
 
 TEST_F(GroupCallsTest, WhoStartedOneAndLeftItGetsBackIn) {

@@ -2,6 +2,8 @@
 #include "core/envelope.h"
 #include "core/ids.h"
 #include "messenger/contacts.h"
+#include "messenger/engine/sending.h"
+#include "messenger/groups/change.h"
 #include "messenger/tests/group_test.h"
 #include "messenger/tests/intake.h"
 
@@ -57,6 +59,28 @@ TEST_F(AgreementTest, AClockThatWasWrongOnceKeepsNobodyOut) {
         set_ahead();
         rename(*user, "Said by " + user->account());
     }
+}
+
+/// Ben knows that he will be removed. Before, he tells only Cleo of a change that seems to be from tomorrow:
+/// it adds Dan, and Ben himself once more.
+TEST_F(AgreementTest, NobodyStaysByAChangeThatOnlyOneWasTold) {
+    auto secret = ben->state().store->read([&](sqlite::Connection& db) -> sqlite::Result<Envelope> {
+        return groups::record_of(ben->state(), db, *TRY(ConversationRow::get(db, group)));
+    });
+    ASSERT_TRUE(secret);
+    secret->since = secret->ts;
+    secret->ts += 20LL * 3600 * 1000;
+    secret->members->front().added_at = secret->ts;
+    secret->members->push_back({.account = dan.account(),
+                                .ik = b64url(dan->state().identity.x25519_public()),
+                                .name = "Dan",
+                                .role = {},
+                                .added_at = secret->ts});
+    send_now(ben->state(), cleo.account(), *secret, "msg");
+    ASSERT_TRUE(eventually([&] { return group_of(cleo, group).contains(dan.account()); }));
+    ASSERT_TRUE(operations::remove_member(ada, group, ben.account()).wait());
+    EXPECT_TRUE(eventually([&] { return agree({&ada, &cleo}, group); }));
+    EXPECT_EQ(group_of(cleo, group).find(ben.account()), std::string::npos);
 }
 
 TEST_F(AgreementTest, WhoWasRemovedBringsNobodyIn) {

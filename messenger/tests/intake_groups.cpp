@@ -403,6 +403,34 @@ TEST_F(GroupIntakeTest, WhatWasSaidAfterARemovalIsKeptFromThem) {
     EXPECT_TRUE(gets(after, ben));
 }
 
+/// Every change is later than all that others claim to have made, so hers seems to be from tomorrow, too.
+TEST_F(GroupIntakeTest, NobodySetsTheTimeForwardToReadOnAfterTheirRemoval) {
+    take(ben, record({&ben, &eve}));
+    auto ahead = record({&ben, &eve});
+    ahead.ts += 20LL * 3600 * 1000;
+    take(eve, ahead); // refused
+    ASSERT_TRUE(operations::send_text(ada, group, {.text = "Not for Eve"}).wait());
+    auto removal = record({&ben});
+    removal.ts = ahead.ts + 1;
+    take(ben, removal);
+    EXPECT_EQ(ada.find<std::string>("SELECT DISTINCT \"to\" FROM outbox WHERE msgId IS NOT NULL"),
+              std::vector{ben.account});
+}
+
+/// Only the user was told that an admin removed them, as if it had happened tomorrow.
+TEST_F(GroupIntakeTest, NobodyKeepsTheUserOutByATimeAhead) {
+    auto list = record({&ben, &eve});
+    list.members->back().role = "admin";
+    take(ben, list);
+    auto removal = list;
+    removal.ts += 20LL * 3600 * 1000;
+    removal.members->erase(removal.members->begin());
+    take(eve, removal);
+    ASSERT_TRUE(conversation(group)->left);
+    take(ben, record({&ben}));
+    EXPECT_FALSE(conversation(group)->left);
+}
+
 /// Anybody can make up a link to somebody, and the user may block them afterwards.
 TEST_F(GroupIntakeTest, AWrongLinkToABlockedOwnerKeepsNothingFromChanging) {
     take(ben, record({&ben, &eve}));

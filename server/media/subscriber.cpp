@@ -51,6 +51,7 @@ void Subscriber::unsubscribe(const PublishedTrack& track) {
     for (auto& place : m_places)
         if (place.relay && &place.relay->track() == &track) {
             place.relay.reset();
+            place.is_free = !place.is_offered; // they haven't heard of it, so it can't confuse them
             m_has_changed = true;
         }
 }
