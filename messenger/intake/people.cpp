@@ -131,6 +131,8 @@ sqlite::Result<bool> incoming::contact_accept(const Incoming& in) {
     auto contact = TRY(ContactRow::get(in.db, in.sender));
     if (!contact || (contact->state != ContactState::Active && contact->state != ContactState::Pending))
         return false;
+    if (!std::ranges::equal(contact->ik, in.key)) // a group may know them by another key
+        return false;
     if (!is_usable_id(in.envelope.id) || TRY(effects::known(in)))
         return false;
     const bool was_asked = contact->state == ContactState::Pending;

@@ -115,10 +115,19 @@ TEST_F(IntakePeopleTest, AnAcceptanceCountsOnlyFromWhomAdaAsked) {
     // Somebody else is using Ben's account.
     know(ben, ContactState::Pending);
     Person impostor;
-    auto forged = sealed(impostor, acceptance.to_json());
-    forged.from = ben.account;
-    take({forged});
-    EXPECT_EQ(contact(ben)->state, ContactState::Pending);
+    form_group("g:club", {&ben});
+    write([&](sqlite::Connection& db) {
+        const auto& key = impostor.identity.x25519_public();
+        return db.run("UPDATE member SET ik = ?", Bytes(key.begin(), key.end()));
+    });
+    for (const auto& group : {std::optional<std::string>(), std::optional<std::string>("g:club")}) {
+        auto said = acceptance;
+        said.conv = group;
+        auto forged = sealed(impostor, said.to_json());
+        forged.from = ben.account;
+        take({forged});
+        EXPECT_EQ(contact(ben)->state, ContactState::Pending);
+    }
 
     take(ben, acceptance);
     EXPECT_EQ(contact(ben)->state, ContactState::Active);
