@@ -120,26 +120,26 @@ private:
     void ask_for_signal(Timer::duration longest);
     void say_pings();
 
-    void take(const media::Response& response);
-    void take(const media::Join& join);
-    void take(const media::Reconnect& reconnect);
-    void take(const media::Answer& answer);
-    void take(const media::Offer& offer);
-    void take(const media::Trickle& trickle);
-    void take(const media::Update& update);
-    void take(const media::TrackPublished& published);
-    void take(const media::Leave& leave);
-    void take(const media::Speakers& speakers);
-    void take(const media::SubscribedQualities& wanted);
-    void take(const std::string& token) { m_token = token; }
-    void take(const media::Pong&) { m_answer.cancel(); }
-    template <class Other> void take(const Other&) {}
+    void on(const media::Response& response);
+    void on(const media::Join& join);
+    void on(const media::Reconnect& reconnect);
+    void on(const media::Answer& answer);
+    void on(const media::Offer& offer);
+    void on(const media::Trickle& trickle);
+    void on(const media::Update& update);
+    void on(const media::TrackPublished& published);
+    void on(const media::Leave& leave);
+    void on(const media::Speakers& speakers);
+    void on(const media::SubscribedQualities& wanted);
+    void on(const std::string& token) { m_token = token; }
+    void on(const media::Pong&) { m_answer.cancel(); }
+    template <class Other> void on(const Other&) {}
 
-    void take(std::uint64_t stay, MediaEvent event);
-    void take(media_event::ToServer event);
-    void take(media_event::Arrived event);
-    void take(const media_event::Message& event);
-    void take(const media_event::Connection& event);
+    void on(std::uint64_t stay, MediaEvent event);
+    void on(media_event::ToServer event);
+    void on(media_event::Arrived event);
+    void on(const media_event::Message& event);
+    void on(const media_event::Connection& event);
 
     void open_links(const std::vector<media::IceServer>& servers);
     void close_links();

@@ -187,7 +187,7 @@ int measure_voice(int count, char** arguments) {
     TestSoundServer sound;
     const QGuiApplication application(count, arguments);
     prepare_windows();
-    Program program({.server = arguments[2], .data_folder = folder()}, Instance::take(folder()));
+    Program program({.server = arguments[2], .data_folder = folder()}, Instance::acquire(folder()));
     program.start();
     Used window(shown_window());
     window.rest();

@@ -124,7 +124,7 @@ Q_SIGNALS:
 private:
     template <class Event, class Callback> void follow(Callback callback);
     void follow_events();
-    void take(const events::CallNotice& notice);
+    void on(const events::CallNotice& notice);
     /// Waits a moment to combine changes, because each reading loads all lines again.
     void read_chat_soon();
     void read_chat();

@@ -20,7 +20,7 @@ void ChatFind::set_text(const QString& text) {
     m_text = text;
     m_hits.clear();
     m_stays = false;
-    take(loaded_hits());
+    set_hits(loaded_hits());
     search_everything();
 }
 
@@ -94,7 +94,7 @@ void ChatFind::search_everything() {
                   auto hits = loaded_hits();
                   if (found)
                       hits.insert(hits.end(), found->begin(), found->end());
-                  take(std::move(hits));
+                  set_hits(std::move(hits));
               });
 }
 
@@ -121,7 +121,7 @@ const std::string& ChatFind::folded(const MessageEntry& message) {
     return known.folded;
 }
 
-void ChatFind::take(std::vector<MessageCursor> hits) {
+void ChatFind::set_hits(std::vector<MessageCursor> hits) {
     std::ranges::sort(hits, std::ranges::greater());
     const auto repeated = std::ranges::unique(hits);
     hits.erase(repeated.begin(), repeated.end());

@@ -36,7 +36,7 @@ void WritingStyle::highlightBlock(const QString& paragraph) {
 /// Joins the formatting to the edit that caused it, so that both are undone together. Text that has just been
 /// set has nothing to undo.
 void WritingStyle::set_paragraphs() {
-    const auto changed = m_change.take(*document());
+    const auto changed = m_change.pop(*document());
     if (!changed)
         return;
     std::vector<std::pair<QTextBlock, QTextBlockFormat>> changes;

@@ -15,7 +15,7 @@ class Attendance : public QObject {
 public:
     Attendance(Shell& shell, bool scripted);
 
-    void take(AutoLock::Event event);
+    void on(AutoLock::Event event);
     /// For scripts: acts as if this much time had passed.
     void let_time_pass(std::chrono::seconds time) { m_rules.let_time_pass(time); }
 

@@ -293,7 +293,7 @@ TEST_F(ComposerTest, KeepsTheDraftForASuddenEnd) {
     stage().wait_until([&] { return kept() == "See this"; });
     QMimeData copied;
     copied.setText(QString(70'000, 'a'));
-    pane.attachments()->take(copied);
+    pane.attachments()->paste(copied);
     ASSERT_TRUE(stage().shows("caption"));
     EXPECT_EQ(kept(), "See this");
     stage().click("box-send");

@@ -76,12 +76,12 @@ TEST(AutoLock, LocksAsChosen) {
     };
     for (const auto& [what, before, when_away, seconds, after, when_back] : cases) {
         AutoLock rules;
-        EXPECT_EQ(rules.take(Away, before), when_away) << what;
+        EXPECT_EQ(rules.decide(Away, before), when_away) << what;
         rules.let_time_pass(std::chrono::seconds(seconds));
-        EXPECT_EQ(rules.take(Back, after), when_back) << what;
+        EXPECT_EQ(rules.decide(Back, after), when_back) << what;
     }
-    EXPECT_EQ(AutoLock().take(Hidden, {.pin = true, .secret_account = true, .timing = OnRestart}), lock);
-    EXPECT_EQ(AutoLock().take(Hidden, {.pin = true}), nothing);
+    EXPECT_EQ(AutoLock().decide(Hidden, {.pin = true, .secret_account = true, .timing = OnRestart}), lock);
+    EXPECT_EQ(AutoLock().decide(Hidden, {.pin = true}), nothing);
 }
 
 TEST(LockScreen, TakesAPinByKeysAndPointer) {

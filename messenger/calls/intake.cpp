@@ -61,8 +61,10 @@ sqlite::Result<bool> voice(const Incoming& in) {
     std::optional<calls::Meeting> meeting;
     if (room && !room->server)
         meeting = {*room, envelope.since.value_or(envelope.ts)};
-    in.after.then([group = *envelope.conv, sender = in.sender, ts = envelope.ts, meeting](
-                      MessengerState& state) { calls::channels::take(state, group, sender, ts, meeting); });
+    in.after.then(
+        [group = *envelope.conv, sender = in.sender, ts = envelope.ts, meeting](MessengerState& state) {
+            calls::channels::process(state, group, sender, ts, meeting);
+        });
     return false;
 }
 

@@ -308,7 +308,8 @@ awaitable<void> History::answer_all(std::shared_ptr<MessengerState> state, Accou
     }
 }
 
-awaitable<void> History::take(std::shared_ptr<MessengerState> state, AccountId sender, Envelope page) {
+awaitable<void> History::process_page(std::shared_ptr<MessengerState> state, AccountId sender,
+                                      Envelope page) {
     auto& self = state->history;
     if (!page.conv || !self.awaits(*page.conv, sender, page.target))
         co_return;
@@ -407,7 +408,7 @@ sqlite::Result<bool> incoming::history_request(const Incoming& in) {
 
 sqlite::Result<bool> incoming::history_page(const Incoming& in) {
     in.after.then([sender = in.sender, page = in.envelope](MessengerState& state) {
-        state.spawn(History::take(state.shared_from_this(), sender, page));
+        state.spawn(History::process_page(state.shared_from_this(), sender, page));
     });
     return false;
 }

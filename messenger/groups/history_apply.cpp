@@ -84,7 +84,7 @@ sqlite::Result<bool> message(Page& page, const HistoryRecord& item) {
     if (poll && message.id != record.id)
         TRY(forget_unclear_votes(page.db, record));
     if (!message.author.empty() && record.name)
-        TRY(names::take(page.db, record.author, *record.name, record.ts));
+        TRY(names::store(page.db, record.author, *record.name, record.ts));
     page.group.last_ts = std::max(page.group.last_ts, ts);
     return true;
 }

@@ -236,7 +236,7 @@ sqlite::Result<void> look_into_claim(const Incoming& in, const ConversationRow& 
 
 /// Processes everything that was waiting for news about the group's members.
 sqlite::Result<void> take_early(const Incoming& in) {
-    TRY(early::take(in));
+    TRY(early::process(in));
     const auto& group = *in.envelope.conv;
     if (TRY(groups::take_kept_records(in.db, in.own(), group)))
         in.after.tell_chat_changed(group);

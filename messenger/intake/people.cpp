@@ -41,7 +41,7 @@ std::optional<contacts::Request> request_of(const Incoming& in) {
 sqlite::Result<bool> take_name(const Incoming& in) {
     constexpr std::int64_t times_differ = 5LL * 60 * 1000;
     const auto& [name, ts] = std::tie(in.envelope.name, in.envelope.ts);
-    return name ? names::take(in.db, in.sender, *name, ts + times_differ) : sqlite::Result<bool>(false);
+    return name ? names::store(in.db, in.sender, *name, ts + times_differ) : sqlite::Result<bool>(false);
 }
 
 void tell_new_contact(const Incoming& in, bool chat_created) {

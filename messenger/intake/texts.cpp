@@ -59,7 +59,7 @@ sqlite::Result<MessageRow> row_of(const Incoming& in, const ConversationRow& con
 /// Members who aren't contacts tell their new name in no other way.
 sqlite::Result<void> learn_name(const Incoming& in) {
     const auto& name = in.envelope.name;
-    if (name && !name->empty() && TRY(names::take(in.db, in.sender, *name, in.envelope.ts)))
+    if (name && !name->empty() && TRY(names::store(in.db, in.sender, *name, in.envelope.ts)))
         in.after.tell(events::ContactsChanged{in.sender});
     return {};
 }

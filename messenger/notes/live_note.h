@@ -33,7 +33,7 @@ public:
     void join();
     /// Call this when a session with the server has ended.
     void disconnect();
-    void take(const json::Object& frame);
+    void on_frame(const json::Object& frame);
     /// Records that the server has answered the last join. The answer itself is processed soon after.
     void note_answer();
     /// Merges the copies that others have sent. Returns whether others still have to be told about the

@@ -79,9 +79,9 @@ awaitable<void> take_frame(std::shared_ptr<MessengerState> state, json::Object f
     if (type == "pad")
         note->note_answer();
     if (type == "pad" || type == "pad-people") { // Merging may take a while.
-        co_await on(state->workers, [&] { return note->take(frame), true; });
+        co_await on(state->workers, [&] { return note->on_frame(frame), true; });
     } else {
-        note->take(frame);
+        note->on_frame(frame);
     }
 }
 

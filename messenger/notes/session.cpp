@@ -248,7 +248,7 @@ bool Session::begins(std::u16string_view part, std::u16string_view whole) {
     return part.size() < whole.size() && part.size() >= longest_seed / 7 && whole.starts_with(part);
 }
 
-Session::Outcome Session::take(const json::Object& frame, std::string_view own_account) {
+Session::Outcome Session::on_frame(const json::Object& frame, std::string_view own_account) {
     const auto type = frame.text("t").value_or("");
     const auto revision = frame.integer("rev");
     if (type == "error")

@@ -68,11 +68,11 @@ TEST_F(ServingFilesTest, OnlyMembersOfAChatOfferItsFiles) {
     auto offer = Envelope::make(EnvelopeType::FileHave);
     offer.target = "f";
     offer.conv = group;
-    take(eve, offer, "eph");
+    receive(eve, offer, "eph");
     EXPECT_EQ(searches.take_offer("f"), std::nullopt);
-    take(ben, offer, "eph");
+    receive(ben, offer, "eph");
     EXPECT_EQ(searches.take_offer("f"), ben.account);
-    take(ben, offer, "eph");
+    receive(ben, offer, "eph");
     EXPECT_EQ(searches.take_offer("f"), std::nullopt) << "nobody asked again";
 }
 

@@ -152,7 +152,7 @@ private:
             const bool comes_or_goes = frame.text("t") == "pad-people";
             if (comes_or_goes)
                 m_open->note_known();
-            auto outcome = m_open->take(frame, m_name);
+            auto outcome = m_open->on_frame(frame, m_name);
             if (const auto meeting = std::move(outcome.meeting))
                 outcome = m_open->settle(*meeting, merge(*meeting));
             if (comes_or_goes)

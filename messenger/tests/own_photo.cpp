@@ -66,7 +66,7 @@ TEST_F(IntakeTest, TakesOnlyPhotosThatAreWhatTheySay) {
         profile.photo_id = id;
         if (photo)
             profile.photo = b64url(*photo);
-        take(person, profile);
+        receive(person, profile);
         const auto stored = views::photo(ada.messenger(), person.account);
         return stored ? stored->id : "none";
     };

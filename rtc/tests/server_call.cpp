@@ -66,7 +66,7 @@ TEST_F(ServerCallTest, PeopleHearAndSeeEachOther) {
 class Ears : public Speaker {
 public:
     /// How much louder the left channel is.
-    float difference() { return left.take() - right.take(); }
+    float difference() { return left.reset() - right.reset(); }
 
 private:
     bool play(std::span<const std::int16_t> samples) override {

@@ -15,7 +15,7 @@ constexpr auto ask_again_after = 40ms;
 
 } // namespace
 
-void Stream::take(const RtpPacket& packet, const Vp8Header& header, Time now) {
+void Stream::add(const RtpPacket& packet, const Vp8Header& header, Time now) {
     if (m_packets == 0)
         m_first = m_highest = 65'536 + packet.sequence;
     const auto ahead = static_cast<std::int16_t>(packet.sequence - static_cast<std::uint16_t>(m_highest));
@@ -68,7 +68,7 @@ RepeatRequest Stream::missing(Time now) {
     return request;
 }
 
-void Stream::take(const SenderReport& report, Time now) {
+void Stream::on(const SenderReport& report, Time now) {
     m_sender_report = static_cast<std::uint32_t>(report.wall_clock >> 16);
     m_sender_report_at = now;
 }

@@ -38,7 +38,7 @@ public:
     /// Whether packets are still arriving.
     bool flows(Time now) const { return m_packets > 0 && now - m_last_packet < 1s; }
 
-    void take(const RtpPacket& packet, const Vp8Header& header, Time now);
+    void add(const RtpPacket& packet, const Vp8Header& header, Time now);
 
     struct Kept {
         std::uint16_t sequence = 0;
@@ -61,7 +61,7 @@ public:
 
     Time last_key_frame_request{};
 
-    void take(const SenderReport& report, Time now);
+    void on(const SenderReport& report, Time now);
     std::optional<ReceiverReport> report(Time now) const;
     /// Call this once a second.
     void measure();

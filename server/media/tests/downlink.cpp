@@ -51,7 +51,7 @@ private:
         write_u16(bytes, 20, static_cast<std::uint16_t>((arrived ? 1 << 13 : 0) | count)); // a run of them
         bytes.resize((bytes.size() + 3) / 4 * 4);
         write_u16(bytes, 2, static_cast<std::uint16_t>(bytes.size() / 4 - 1));
-        line.take(ArrivalReport{bytes}, m_now);
+        line.on(ArrivalReport{bytes}, m_now);
         line.tick(m_now);
     }
 

@@ -87,7 +87,7 @@ TEST(RepeatRequests, NameEveryNumber) {
 TEST(Streams, AskForWhatIsMissingUntilItComesOrIsTooOld) {
     Stream stream("", 64);
     const auto take = [&](std::uint16_t sequence, Time now) {
-        stream.take(RtpPacket{.sequence = sequence}, {}, now);
+        stream.add(RtpPacket{.sequence = sequence}, {}, now);
     };
     const auto now = Clock::now();
     take(65'534, now);

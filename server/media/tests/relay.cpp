@@ -96,7 +96,7 @@ protected:
                                    numbers.time + static_cast<std::uint32_t>(numbers.sequence) * 3000,
                                .payload = payload};
         const auto header = Vp8Header::read(payload);
-        track.streams[stream].take(packet, header, now);
+        track.streams[stream].add(packet, header, now);
         relay.pass(stream, packet, header, now);
     }
 
