@@ -144,7 +144,7 @@ void MediaClient::look_for_way_back(std::string_view why) {
         m_was_joined = m_returned != Timer::time_point();
         return end(std::string(why));
     }
-    tell_if_away();
+    tell_if_reconnecting();
     connect_again(std::min<Timer::duration>(m_attempts * m_attempts * 300ms, 5s));
     ++m_attempts;
 }
@@ -167,14 +167,15 @@ void MediaClient::begin_anew(std::string_view why) {
 void MediaClient::check_return() {
     if (m_has_signal && m_connected.size() == 2 && std::exchange(m_way_back_until, std::nullopt))
         m_returned = Timer::clock_type::now();
-    tell_if_away();
+    tell_if_reconnecting();
 }
 
 /// While only the signalling connection is lost, everybody can still be heard.
-void MediaClient::tell_if_away() {
-    const bool is_away = m_returned != Timer::time_point() && m_way_back_until && m_connected.size() < 2;
-    if (std::exchange(m_is_away, is_away) != is_away)
-        m_listener(media_room::Away{is_away});
+void MediaClient::tell_if_reconnecting() {
+    const bool is_reconnecting =
+        m_returned != Timer::time_point() && m_way_back_until && m_connected.size() < 2;
+    if (std::exchange(m_is_reconnecting, is_reconnecting) != is_reconnecting)
+        m_listener(media_room::Reconnecting{is_reconnecting});
 }
 
 /// After a change of the network, the signalling connection may look alive although nothing gets through any
@@ -421,7 +422,7 @@ void MediaClient::on(const media_event::Connection& event) {
         return;
     }
     m_connected.erase(event.side);
-    tell_if_away();
+    tell_if_reconnecting();
     if (event.state == Connection::Closed)
         return begin_anew("a connection had to be closed");
     if (event.state == Connection::Lost)

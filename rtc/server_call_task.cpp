@@ -250,7 +250,7 @@ void ServerCallTask::on(const media_room::Joined& event) {
     tick();
 }
 
-void ServerCallTask::on(const media_room::Away& event) {
+void ServerCallTask::on(const media_room::Reconnecting& event) {
     report(call_report::Link{event.on ? RoomState::Connecting : RoomState::Joined});
 }
 

@@ -67,7 +67,7 @@ private:
     void on(const media_room::TrackGone& event);
     void on(const media_room::Speaking& event);
     void on(const media_room::Message& event);
-    void on(const media_room::Away& event);
+    void on(const media_room::Reconnecting& event);
     void on(const media_room::Ended& event);
     void publish_screen();
     void hear(const std::string& peer, bool shared, const std::shared_ptr<RemoteSound>& sound);

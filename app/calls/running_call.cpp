@@ -95,7 +95,7 @@ void RunningCall::show_state() {
     state.in_chat = m_call.conversation.has_value();
     state.host = m_call.host;
     state.locked = m_call.locked;
-    state.away = m_call.away;
+    state.reconnecting = m_call.reconnecting;
     state.mic = m_call.mic;
     state.lacks_microphone = m_call.lacks_microphone;
     state.camera = m_call.camera;

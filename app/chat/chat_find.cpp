@@ -104,7 +104,7 @@ std::vector<MessageCursor> ChatFind::loaded_hits() {
     if (wanted.empty())
         return hits;
     for (const ChatItem& item : m_view->messages()->items())
-        if (!item.is_note() && folded(*item.message).contains(wanted))
+        if (!item.is_event() && folded(*item.message).contains(wanted))
             hits.push_back(item.cursor());
     return hits;
 }

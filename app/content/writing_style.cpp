@@ -20,11 +20,11 @@ void WritingStyle::follow() {
     if (!m_text || m_line_height == 0)
         return;
     setDocument(m_text->textDocument());
-    connect(document(), &QTextDocument::contentsChange, this, &WritingStyle::note_change,
+    connect(document(), &QTextDocument::contentsChange, this, &WritingStyle::add_change,
             Qt::UniqueConnection);
     connect(document(), &QTextDocument::contentsChanged, this, &WritingStyle::set_paragraphs,
             Qt::UniqueConnection);
-    note_change(0, 0, document()->characterCount());
+    add_change(0, 0, document()->characterCount());
     set_paragraphs();
 }
 

@@ -40,7 +40,7 @@ Attendance::Attendance(Shell& shell, bool scripted) : m_shell(&shell), m_scripte
 
 void Attendance::follow_desktop() {
     m_away.emplace();
-    connect(&*m_away, &AwayWatch::changed, this, &Attendance::follow_away);
+    connect(&*m_away, &AwayWatch::changed, this, &Attendance::on_away_changed);
     // The user may go away just when a PIN is set or an account opens.
     connect(&m_shell->locks(), &Lock::changed, this, [this] {
         m_shell->set_away(m_away->away());
@@ -61,7 +61,7 @@ void Attendance::look_again() {
         on(AutoLock::Event::Away);
 }
 
-void Attendance::follow_away(bool away) {
+void Attendance::on_away_changed(bool away) {
     m_shell->set_away(away);
     on(away ? AutoLock::Event::Away : AutoLock::Event::Back);
     if (!away)

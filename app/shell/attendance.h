@@ -27,7 +27,7 @@ private:
     AutoLock::Situation situation() const;
     void follow_desktop();
     void look_again();
-    void follow_away(bool away);
+    void on_away_changed(bool away);
     void tell_idle();
 
     Shell* m_shell;

@@ -35,7 +35,7 @@ sqlite::Result<bool> call(const Incoming& in) {
     constexpr std::int64_t month = 30LL * 24 * 60 * 60 * 1000;
     if (TRY(effects::known(in)) || in.envelope.ts + month < now_ms())
         return false;
-    TRY(effects::note(in, *conversation));
+    TRY(effects::store(in, *conversation));
     if (in.stored_at)
         offer.since = std::min(*in.stored_at, offer.since);
     in.after.then([offer](MessengerState& state) { calls::take_offer(state, offer); });

@@ -56,12 +56,12 @@ public:
     void on(report::OwnId& own) { m_call.shown.own_peer = std::move(own.id); }
 
     void on(const report::Link& link) {
-        const bool is_away =
+        const bool is_reconnecting =
             m_call.room.server && m_call.welcomed && link.state == rtc::RoomState::Connecting;
-        if (std::exchange(m_call.shown.away, is_away) != is_away) {
+        if (std::exchange(m_call.shown.reconnecting, is_reconnecting) != is_reconnecting) {
             // While the connection is lost, nobody reports that somebody has stopped speaking.
             for (auto& [peer, person] : m_call.people)
-                if (is_away && std::exchange(person.shown.speaking, false))
+                if (is_reconnecting && std::exchange(person.shown.speaking, false))
                     tell<events::Speaking>(peer, false);
             tell_changed();
         }

@@ -87,7 +87,7 @@ void LiveNote::join(MessengerState& state) {
     state.net.send(m_session.join());
 }
 
-void LiveNote::note_answer() {
+void LiveNote::mark_answered() {
     std::lock_guard lock(m_lock);
     m_awaits_answer = false;
 }

@@ -35,7 +35,7 @@ public:
     void disconnect();
     void on_frame(const json::Object& frame);
     /// Records that the server has answered the last join. The answer itself is processed soon after.
-    void note_answer();
+    void mark_answered();
     /// Merges the copies that others have sent. Returns whether others still have to be told about the
     /// result.
     bool take_copies();

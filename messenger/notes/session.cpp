@@ -189,7 +189,7 @@ void Session::learn(Lesson lesson) {
     m_last.reset();
 }
 
-void Session::note_known() {
+void Session::mark_known() {
     if (auto next = lesson()) {
         next->work_out();
         learn(std::move(*next));

@@ -65,7 +65,7 @@ public:
     /// load(), this can be done in three steps, or all at once. Returns nothing if there is nothing new.
     std::optional<Lesson> lesson() const;
     void learn(Lesson lesson);
-    void note_known();
+    void mark_known();
 
     /// Takes in an edit that the window made to its text. Returns false if it doesn't fit.
     bool edit(const TextOp& typed, Frames& frames);

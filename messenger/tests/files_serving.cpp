@@ -64,7 +64,7 @@ TEST_F(ServingFilesTest, OnlyMembersOfAChatOfferItsFiles) {
     form_group(group, {&ben});
     keep_file(group, 10);
     auto& searches = state.transfers.searches;
-    searches.note_asked("f", ben.account);
+    searches.mark_asked("f", ben.account);
     auto offer = Envelope::make(EnvelopeType::FileHave);
     offer.target = "f";
     offer.conv = group;

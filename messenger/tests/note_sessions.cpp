@@ -69,7 +69,7 @@ public:
         m_down.pop_front();
         const auto arrival = notes::arrival(frame);
         Session::Outcome outcome;
-        m_session.note_known();
+        m_session.mark_known();
         if (arrival) {
             const auto versions = m_session.versions(*arrival);
             outcome = m_session.load(versions, *arrival, notes::merge(versions, *arrival), m_name);
@@ -292,7 +292,7 @@ struct NoteSession : testing::Test {
         std::ignore = session.join();
         const auto arrival = notes::arrival(
             frame(R"({"t":"pad","pad":"pad","text":"abc","rev":1,"people":[{"s":"2","a":"ben"}]})"));
-        session.note_known();
+        session.mark_known();
         const auto versions = session.versions(*arrival);
         session.load(versions, *arrival, merge(versions, *arrival), "ada");
     }

@@ -90,7 +90,7 @@ public:
             m_unreported.pop_front();
     }
 
-    void note_repeated(std::size_t size) { m_repeated += webrtc::DataSize::Bytes(size); }
+    void count_repeated(std::size_t size) { m_repeated += webrtc::DataSize::Bytes(size); }
 
     void on(const webrtc::rtcp::TransportFeedback& report, Time now) {
         webrtc::TransportPacketsFeedback feedback;
@@ -202,10 +202,10 @@ private:
         m_loss = (m_loss + (m_reported > 0 ? 1 - static_cast<double>(m_received) / m_reported : 0)) / 2;
         m_reported = m_received = 0;
         measure_wait();
-        note_jam();
+        mark_jam();
     }
 
-    void note_jam() {
+    void mark_jam() {
         const auto since = m_last_measured - m_last_jam;
         if (copes()) {
             if (since > 4 * m_caution)
@@ -322,7 +322,7 @@ bool Downlink::may_repeat(std::size_t size) {
     m_repeats.change(static_cast<double>(m_estimate->rate(now)) / 8 * part_for_repeats);
     if (!m_repeats.spend(static_cast<double>(size), now))
         return false;
-    m_estimate->note_repeated(size);
+    m_estimate->count_repeated(size);
     return true;
 }
 

@@ -39,7 +39,7 @@ public:
 
     Publisher& publisher() { return m_publisher; }
     Subscriber& subscriber() { return m_subscriber; }
-    void note_change() { ++m_version; }
+    void mark_changed() { ++m_version; }
     /// Whether a message of this size may be sent to everybody. Short bursts are allowed, an endless flood
     /// isn't.
     bool may_say(std::size_t size) {

@@ -67,7 +67,7 @@ public:
     void measure();
 
 private:
-    void note_gap(std::uint16_t from, std::uint16_t count, Time now);
+    void add_gap(std::uint16_t from, std::uint16_t count, Time now);
 
     struct Missing {
         int asked = 0;

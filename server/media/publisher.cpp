@@ -197,7 +197,7 @@ void Publisher::receive(ByteView bytes, Time arrived) {
     if (!packet)
         return;
     if (packet->transport)
-        m_arrivals.note(*packet->transport, arrived);
+        m_arrivals.add(*packet->transport, arrived);
     const auto* source = source_of(*packet);
     if (!source)
         return;
