@@ -194,7 +194,7 @@ TEST(CallTiles, ShowVoicesThatFadeAndTheEndOfLongCaptions) {
     EXPECT_EQ(tiles.find("p0")->caption, "");
 }
 
-TEST_F(CallWindow, LooksFinishedInLightAndDark) {
+TEST_F(CallWindow, IsPicturedAndAccessible) {
     Stage stage = show();
     const auto look = [&](const QString& name) {
         stage.picture(name + (theme().is_dark() ? "-dark" : ""));
@@ -277,7 +277,7 @@ TEST_F(CallWindow, ShowsWhatIsShared) {
     EXPECT_EQ(shown.closed(), QStringList());
 }
 
-TEST_F(CallWindow, TilesStayWhileOthersComeAndSpeak) {
+TEST_F(CallWindow, TilesStayTheSameWhilePeopleJoinAndSpeak) {
     calls().show(std::optional(call_with(2)));
     calls().set_shown(true);
     Stage stage = show();
@@ -335,7 +335,7 @@ TEST_F(CallWindow, SaysWhyItCantBeAnswered) {
     EXPECT_TRUE(calls().rings()) << "they may plug in a headset";
 }
 
-TEST_F(CallWindow, ControlsThatRestComeBackForTheKeyboard) {
+TEST_F(CallWindow, HiddenControlsReappearForTheKeyboard) {
     Call call = call_with(1);
     call.members[0].screen = true;
     calls().show(std::optional(call));
@@ -357,7 +357,7 @@ TEST_F(CallWindow, ControlsThatRestComeBackForTheKeyboard) {
         EXPECT_TRUE(reached.contains(control)) << control;
 }
 
-TEST_F(CallWindow, TheKeyboardIsNeverLost) {
+TEST_F(CallWindow, KeepsTheKeyboardFocusWhateverChanges) {
     Stage stage = show();
     Call call = call_with(3);
     call.members[0].screen = call.members[1].screen = true;
@@ -424,7 +424,7 @@ TEST_F(CallWindow, TellsWhatWentWrongAlsoWhereTheChatTakesItsRoom) {
     EXPECT_TRUE(stage.shows("call-notice"));
 }
 
-TEST_F(CallWindow, OnePressBringsItBackFromUnderAPage) {
+TEST_F(CallWindow, OneClickBringsItBackOverAnOpenPage) {
     Stage stage = show();
     calls().show(std::optional(call_with(1)));
     calls().set_shown(true);

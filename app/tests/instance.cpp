@@ -77,7 +77,7 @@ TEST_F(RunningInstance, ListensOnlyToTheOneWordAndKeepsNobodyWaiting) {
     EXPECT_EQ(requests().size(), 2U);
 }
 
-TEST(Instance, IsCalledInVainWhereThePortFileIsNoHelp) {
+TEST(Instance, CallingItSurvivesAnInvalidPortFile) {
     const TemporaryFolder folder;
     for (const char* content : {"", "word 1", "70000 1", "1 1"}) {
         std::ofstream(folder.path() / "velmo.port") << content;

@@ -111,7 +111,7 @@ TEST(LockScreen, TakesAPinByKeysAndPointer) {
     EXPECT_EQ(account.app().my_name(), "Ada");
 }
 
-TEST(LockScreen, MakesThoseWaitWhoTryPins) {
+TEST(LockScreen, WrongPinsCauseDelays) {
     Account account;
     account.set_pin(pin);
     account.open();
@@ -165,7 +165,7 @@ TEST(Locksmith, EndsWithItsJobs) {
     EXPECT_TRUE(done);
 }
 
-TEST(Locksmith, OpensNothingOnceItsKeyringAnswersTooLate) {
+TEST(Locksmith, OpensNoAccountAfterItWasDestroyed) {
     const TemporaryFolder folder;
     const auto keys = std::make_shared<AskingKeys>();
     std::promise<bool> opened;
@@ -199,7 +199,7 @@ TEST(LockScreen, OpensWhenThePinWasTurnedOffMeanwhile) {
     EXPECT_EQ(account.app().my_name(), "Ada");
 }
 
-TEST(Lock, LeavesNothingOfTheAccount) {
+TEST(Lock, LockingRemovesEverythingOfTheAccountFromTheWindow) {
     Account account;
     const auto chat = QString::fromStdString(account.add_chat({.name = "Ben", .unread = 3}));
     account.set_pin(pin);
@@ -224,7 +224,7 @@ TEST(Lock, LeavesNothingOfTheAccount) {
     EXPECT_EQ(stage.value("composer", "text"), "Dear Ben");
 }
 
-TEST(Lock, TakesTheKeyboardFromWhatHadIt) {
+TEST(Lock, TheLockScreenTakesTheKeyboardFromMenusAndDialogs) {
     Account account;
     account.set_pin(pin);
     account.open();
@@ -257,7 +257,7 @@ void open_secret_account(Account& account) {
     account.unlock(secret_pin);
 }
 
-TEST(SecretAccount, StandsBesideTheMainOne) {
+TEST(SecretAccount, CanBeUsedBesideTheMainOne) {
     Account account;
     const auto chat = account.add_chat({.name = "Ben"});
     open_secret_account(account);

@@ -116,7 +116,7 @@ TEST(SelfTest, SaysWhyThereIsNoFile) {
               "Couldn't save it: can't write velmo-selftest.txt: No space left on device");
 }
 
-TEST(SelfTest, PrintsWhatItKeepsAndLeavesTheFolderAlone) {
+TEST(SelfTest, PrintsItsReportAndChangesNothingElseInTheFolder) {
     const TemporaryFolder folder;
     for (const auto* file : {"velmo.lock", "velmo.log", "velmo.db"})
         std::ofstream(folder.path() / file) << "of an open velmo";

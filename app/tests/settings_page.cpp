@@ -46,7 +46,7 @@ struct SettingsPageTest : Meeting {
     void SetUp() override {}
 };
 
-TEST_F(SettingsPageTest, LooksFinishedInLightAndDark) {
+TEST_F(SettingsPageTest, IsPicturedAndAccessible) {
     stage.window().resize(1000, 2200);
     stage.wait_until([&] { return ada.app().link() == AppModel::Connected; });
     stage.expect_accessible();

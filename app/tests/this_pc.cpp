@@ -42,7 +42,7 @@ constexpr auto login_item = "settings/autostart/velmo.desktop";
 
 } // namespace
 
-TEST_F(ThisPcTest, LeavesAndComesBack) {
+TEST_F(ThisPcTest, VelmoCanBeRemovedFromTheMenuAndAddedAgain) {
     pc->addToMenu();
     EXPECT_EQ(hear(), "velmo is in the app menu again.");
     pc->setOpensAtLogin(true);

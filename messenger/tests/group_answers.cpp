@@ -178,7 +178,7 @@ TEST_F(AgreementTest, WhoHasMissedThatTheOwnerLeftAsksThem) {
     EXPECT_TRUE(eventually([&] { return agree(all, group); }));
 }
 
-TEST_F(AgreementTest, ReachesThoseWhoAreInvisibleOrBlocked) {
+TEST_F(AgreementTest, IsReachedWithInvisibleAndBlockedMembersToo) {
     MyStatus invisible;
     invisible.state = StatusState::Invisible;
     ASSERT_TRUE(operations::set_status(cleo, invisible).wait());
@@ -310,7 +310,7 @@ struct OwnerTest : IntakeTest {
     }
 };
 
-TEST_F(OwnerTest, IsNoToolAgainstThem) {
+TEST_F(OwnerTest, AnswersOnlyPeopleWhoWereInTheGroup) {
     Person stranger;
     receive(stranger, record({&stranger, &ben}));
     EXPECT_EQ(answers_in(), std::nullopt) << "a stranger";
@@ -379,7 +379,7 @@ TEST_F(OwnerTest, AnswersSeveralQuestionsAtOnce) {
     EXPECT_EQ(count(fmt::format("groupNews WHERE due > {}", asked_at)), 1) << "it waits for more of them";
 }
 
-TEST_F(OwnerTest, TellsThoseWhomAChangeHadNotHeardOf) {
+TEST_F(OwnerTest, AnswersAChangeAlsoToMembersMissingInIt) {
     Person cleo;
     const auto& key = cleo.identity.x25519_public();
     const MemberRow row{.conv = group, .account = cleo.account, .ik = {key.begin(), key.end()}};

@@ -132,7 +132,7 @@ struct InventionTest : GroupIntakeTest {
     }
 };
 
-TEST_F(InventionTest, NobodySaysAnythingWhoWasntThere) {
+TEST_F(InventionTest, MessagesOfUnknownMembersWaitForTheirAuthor) {
     const auto before = written("long ago", 1000), since = written("just now", now_ms() + 1);
     tell(before, bob);
     tell(since, bob);
@@ -198,7 +198,7 @@ TEST_F(InventionTest, NobodyTakesAnothersVotes) {
     EXPECT_EQ(count("pollVote"), 0);
 }
 
-TEST_F(InventionTest, FillsNoPlaceForTheWordsOfOtherGroups) {
+TEST_F(InventionTest, RecordsOfOtherGroupsLeaveRoomForThisOne) {
     write([](sqlite::Connection& db) {
         return db.run("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 600) "
                       "INSERT INTO earlyRecord(conv, author, ts, rec, sig, spk) "
@@ -220,7 +220,7 @@ TEST_F(GroupIntakeTest, ContactsBringTheUserIntoAFewNewGroupsADay) {
 }
 
 /// Ben's lists give Eve any name he likes. With "Ann", her messages would seem to be Ann's.
-TEST_F(GroupIntakeTest, NobodyNamesSomebodyElse) {
+TEST_F(GroupIntakeTest, ListsCantRenameAMemberAfterSomebodyElse) {
     const auto list_as = [&](std::string name) {
         auto list = record({&ben, &eve});
         list.members->back().name = std::move(name);
@@ -273,7 +273,7 @@ TEST_F(GroupIntakeTest, NobodyNamesSomebodyElse) {
         EXPECT_EQ(member.name == "Ann", member.account == stranger.account) << member.name;
 }
 
-TEST_F(GroupIntakeTest, NobodyHasComeEarlierThanTheyCame) {
+TEST_F(GroupIntakeTest, AMembersArrivalCantBeMovedBack) {
     auto list = record({&ben, &eve});
     const auto arrival = now_ms();
     list.members->back().added_at = arrival;
@@ -611,7 +611,7 @@ TEST_F(GroupIntakeTest, ABlockedOwnerStillChangesTheGroupAndNothingElse) {
     EXPECT_FALSE(conversation("g:another"));
 }
 
-TEST_F(GroupIntakeTest, AnInvitationVouchesForNobody) {
+TEST_F(GroupIntakeTest, TheKeysInAnInvitationArentTrusted) {
     receive(ben, record({&ben, &eve}));
     const Person impostor; // pretending to be Eve
     Person stranger;
@@ -652,7 +652,7 @@ TEST_F(GroupIntakeTest, AnEditOfWhatHasDisappearedGoesToo) {
     EXPECT_EQ(count("messageEdit"), 0);
 }
 
-TEST_F(GroupIntakeTest, APhotoMayComeAfterItsName) {
+TEST_F(GroupIntakeTest, AGroupPhotoMayArriveAfterItsId) {
     Bytes photo{0x89, 'P', 'N', 'G', '\r', '\n', 0x1a, '\n', 0, 0, 0, 13, 'I', 'H', 'D', 'R'};
     photo.insert(photo.end(), {0, 0, 0, 1, 0, 0, 0, 1});
     auto named = record({&ben});

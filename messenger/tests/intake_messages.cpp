@@ -31,7 +31,7 @@ struct IntakeMessagesTest : IntakeTest {
     }
 };
 
-TEST_F(IntakeMessagesTest, AText) {
+TEST_F(IntakeMessagesTest, StoresATextOnce) {
     auto envelope = text(chat, "Hello");
     envelope.reply = "another";
     envelope.fwd = std::string(65, 'x');
@@ -101,7 +101,7 @@ TEST_F(IntakeMessagesTest, OnlyFromThoseWhoBelongToTheConversation) {
     }
 }
 
-TEST_F(IntakeMessagesTest, OnlyAsMuchAsFits) {
+TEST_F(IntakeMessagesTest, ClipsLongTextsAndRefusesInvalidIds) {
     auto long_text = text(chat, std::string(8001, 'x'));
     auto odd_id = text(chat, "odd");
     odd_id.id = "an odd id";
@@ -178,7 +178,7 @@ TEST_F(IntakeMessagesTest, ALateMessageLeavesThePreview) {
     EXPECT_EQ(conversation(chat)->unread, 2);
 }
 
-TEST_F(IntakeMessagesTest, MentionsInGroups) {
+TEST_F(IntakeMessagesTest, RecognisesWhichMessagesMentionTheUser) {
     form_group("g:club", {&ben});
     const auto mine = own_message("g:club");
     const struct {
@@ -200,7 +200,7 @@ TEST_F(IntakeMessagesTest, MentionsInGroups) {
     }
 }
 
-TEST_F(IntakeMessagesTest, KeepsTheSignaturesThatFit) {
+TEST_F(IntakeMessagesTest, StoresOnlyValidSignatures) {
     form_group("g:club", {&ben});
     const struct {
         std::string what;
@@ -238,7 +238,7 @@ TEST_F(IntakeMessagesTest, NobodySpeaksForAMemberWithAnInventedKey) {
     EXPECT_TRUE(message(envelope.id));
 }
 
-TEST_F(IntakeMessagesTest, APoll) {
+TEST_F(IntakeMessagesTest, StoresPollsAndTextsWithoutOne) {
     form_group("g:club", {&ben});
     auto poll = text("g:club", "");
     poll.poll = PollSpec{.q = " Tea? ", .opts = {"yes", "no", "yes"}, .multi = {}};
@@ -253,7 +253,7 @@ TEST_F(IntakeMessagesTest, APoll) {
     EXPECT_EQ(message(no_poll.id)->type, MessageKind::Text);
 }
 
-TEST_F(IntakeMessagesTest, FilesThatCantBeThereLeaveNothing) {
+TEST_F(IntakeMessagesTest, RefusesFilesWithInvalidIdsAndSizes) {
     const auto file = [&](std::string id, std::int64_t size) {
         auto envelope = text(chat, "");
         envelope.type = EnvelopeType::File;
@@ -286,7 +286,7 @@ TEST_F(IntakeMessagesTest, TextsOfAChatWithATimerExpire) {
     EXPECT_LE(message(envelope.id)->expires_at, now_ms() + year);
 }
 
-TEST_F(IntakeMessagesTest, EditsOfTheirOwn) {
+TEST_F(IntakeMessagesTest, PeopleEditOnlyTheirOwnMessages) {
     form_group("g:club", {&ben, &eve});
     const auto original = text("g:club", "first");
     receive(ben, original);
@@ -313,7 +313,7 @@ TEST_F(IntakeMessagesTest, EditsOfTheirOwn) {
 }
 
 /// Messages that arrive together are reported as they are after all of them were processed.
-TEST_F(IntakeMessagesTest, ANotificationShowsNothingThatIsGone) {
+TEST_F(IntakeMessagesTest, NotificationsShowMessagesAsTheyAreByNow) {
     const auto first = text(chat, "gone"), second = text(chat, "wrong");
     auto edit = Envelope::make(EnvelopeType::Edit);
     edit.conv = chat;
@@ -366,7 +366,7 @@ struct StolenIdTest : IntakeMessagesTest {
     }
 };
 
-TEST_F(StolenIdTest, HidesNoMessageAndTakesNoAnswer) {
+TEST_F(StolenIdTest, TheRealMessageAppearsWithItsAnswersAndReactions) {
     auto answer = text(group, "Me too");
     answer.reply = real.id;
     answer.replies_to = ben.account;
@@ -395,7 +395,7 @@ TEST_F(StolenIdTest, HidesNoMessageAndTakesNoAnswer) {
     EXPECT_THAT(texts(), testing::ElementsAre("Fine", "I like it", "Me too"));
 }
 
-TEST_F(StolenIdTest, TakesNoReaction) {
+TEST_F(StolenIdTest, ReactionsStayWithTheirMessage) {
     auto reaction = Envelope::make(EnvelopeType::Reaction);
     reaction.conv = group;
     reaction.target = real.id;
@@ -417,7 +417,7 @@ TEST_F(StolenIdTest, TakesNoReaction) {
     EXPECT_EQ(last_to_ben().account, ben.account);
 }
 
-TEST_F(StolenIdTest, TakesNoVotes) {
+TEST_F(StolenIdTest, VotesStayWithTheirPoll) {
     real.poll = PollSpec{.q = "Pizza?", .opts = {"yes", "no"}, .multi = {}};
     auto vote = Envelope::make(EnvelopeType::Vote);
     vote.conv = group;
@@ -442,7 +442,7 @@ TEST_F(StolenIdTest, TakesNoVotes) {
     EXPECT_THAT(voted_on(), ElementsAre("Pizza?"));
 }
 
-TEST_F(StolenIdTest, StopsNeitherEditsNorDeletions) {
+TEST_F(StolenIdTest, EditsAndDeletionsReachTheRealMessage) {
     receive(eve, forged);
     auto edit = Envelope::make(EnvelopeType::Edit);
     edit.conv = group;
@@ -463,7 +463,7 @@ TEST_F(StolenIdTest, StopsNeitherEditsNorDeletions) {
     EXPECT_THAT(texts(), testing::IsEmpty());
 }
 
-TEST_F(StolenIdTest, HidesNoFile) {
+TEST_F(StolenIdTest, AFileOfAnotherAuthorStaysVisible) {
     const auto with_file = [&](std::string name) {
         auto envelope = text(group, name);
         envelope.type = EnvelopeType::File;
@@ -492,7 +492,7 @@ struct DeletionTest : IntakeMessagesTest {
     }
 };
 
-TEST_F(DeletionTest, OfTheirOwn) {
+TEST_F(DeletionTest, PeopleDeleteOnlyTheirOwnMessages) {
     const auto older = text(chat, "older");
     auto newer = text(chat, "newer");
     newer.ts = older.ts + 1;
@@ -511,7 +511,7 @@ TEST_F(DeletionTest, OfTheirOwn) {
     EXPECT_FALSE(message(newer.id));
 }
 
-TEST_F(DeletionTest, InGroupsAlsoOfWhatHasYetToCome) {
+TEST_F(DeletionTest, AppliesToMessagesThatArriveLater) {
     form_group("g:club", {&ben, &eve});
     const auto late = text("g:club", "late");
     receive(ben, deletion("g:club", {late.id}));
@@ -525,7 +525,7 @@ TEST_F(DeletionTest, InGroupsAlsoOfWhatHasYetToCome) {
     EXPECT_TRUE(message(kept.id)) << "nor delete what is Ben's";
 }
 
-TEST_F(DeletionTest, OfNoMoreThan500) {
+TEST_F(DeletionTest, IsLimitedTo500Messages) {
     form_group("g:club", {&ben});
     std::vector<std::string> ids(600);
     for (std::size_t i = 0; i < ids.size(); ++i)
@@ -535,7 +535,7 @@ TEST_F(DeletionTest, OfNoMoreThan500) {
 }
 
 /// One envelope can delete hundreds of messages.
-TEST_F(DeletionTest, TakesNoMoreRoomThanItHasToSay) {
+TEST_F(DeletionTest, IgnoresUnknownGroupsAndStoresALongSignatureOnce) {
     std::vector<std::string> ids(500);
     for (std::size_t i = 0; i < ids.size(); ++i)
         ids[i] = std::to_string(i);
@@ -550,7 +550,7 @@ TEST_F(DeletionTest, TakesNoMoreRoomThanItHasToSay) {
     EXPECT_EQ(count("tombstone WHERE rec IS NOT NULL"), 3);
 }
 
-TEST_F(IntakeMessagesTest, Reactions) {
+TEST_F(IntakeMessagesTest, StoresAndRemovesReactions) {
     const auto mine = own_message(chat);
     auto react = [&](std::string emoji, std::optional<bool> on = {}) {
         auto reaction = Envelope::make(EnvelopeType::Reaction);
@@ -590,7 +590,7 @@ TEST_F(IntakeMessagesTest, Reactions) {
     EXPECT_THAT(shown(), SizeIs(50));
 }
 
-TEST_F(IntakeMessagesTest, ReceiptsOnlyMoveUp) {
+TEST_F(IntakeMessagesTest, ReceiptsNeverLowerTheStatusOfAMessage) {
     form_group("g:club", {&ben, &eve});
     const auto mine = own_message("g:club");
     const auto theirs = text("g:club", "theirs");

@@ -35,7 +35,7 @@ struct IntakePeopleTest : IntakeTest {
     }
 };
 
-TEST_F(IntakePeopleTest, ARequestIntroducesItsSenderOnly) {
+TEST_F(IntakePeopleTest, RefusesRequestsInTheNameOfOthers) {
     const struct {
         std::string what;
         std::function<void(Envelope&)> change;
@@ -154,7 +154,7 @@ TEST_F(IntakePeopleTest, WhatTheServerRepeatsBringsNothingBack) {
     EXPECT_EQ(count("tombstone"), 0);
 }
 
-TEST_F(IntakePeopleTest, StrangersReachNothingElse) {
+TEST_F(IntakePeopleTest, StrangersCanOnlySendRequests) {
     for (const bool has_asked : {false, true}) {
         if (has_asked)
             know(ben, ContactState::Request);
@@ -173,7 +173,7 @@ TEST_F(IntakePeopleTest, StrangersReachNothingElse) {
     EXPECT_EQ(contact(ben)->name, "Ben");
 }
 
-TEST_F(IntakePeopleTest, ANewName) {
+TEST_F(IntakePeopleTest, ContactsCanChangeTheirName) {
     know(ben, ContactState::Active);
     auto profile = Envelope::make(EnvelopeType::Profile);
     profile.name = "Benjamin";
@@ -217,7 +217,7 @@ TEST_F(IntakePeopleTest, OnlyMembersThemselvesProveTheirKeys) {
     EXPECT_EQ(ada.find<Bytes>("SELECT DISTINCT ik FROM member").size(), 1);
 }
 
-TEST_F(IntakePeopleTest, AStatus) {
+TEST_F(IntakePeopleTest, ReadsAndClipsTheStatusOfAContact) {
     know(ben, ContactState::Active);
     auto status = Envelope::make(EnvelopeType::Status);
     status.state = "dnd";

@@ -28,7 +28,7 @@ struct IntakeRoadTest : IntakeTest {
     }
 };
 
-TEST_F(IntakeRoadTest, ForgedSeals) {
+TEST_F(IntakeRoadTest, RefusesForgedMessages) {
     const auto content = text(chat, "Hello").to_json();
     const struct {
         std::string what;
@@ -137,7 +137,7 @@ TEST_F(IntakeRoadTest, WaitsWhileTheDiskIsFull) {
     EXPECT_EQ(count("message"), 1);
 }
 
-TEST_F(IntakeRoadTest, Notifications) {
+TEST_F(IntakeRoadTest, NotifiesOfWhatConcernsTheUser) {
     form_group("g:club", {&ben});
     MessageRow mine;
     mine.id = "mine";
@@ -184,7 +184,7 @@ TEST_F(IntakeRoadTest, Notifications) {
     }
 }
 
-TEST_F(IntakeRoadTest, TellsOnlyOfWhatIsNew) {
+TEST_F(IntakeRoadTest, ReportsOnlyNewMessages) {
     const auto hello = text(chat, "Hello");
     receive(ben, hello);
     receive(ben, hello);

@@ -97,7 +97,7 @@ TEST_F(IntakeTest, NewMembersGetThePhotoOnceAndNobodyElseDoes) {
     EXPECT_EQ(introduce_all(), 2);
 }
 
-TEST(PhotoQuestions, AreRare) {
+TEST(PhotoQuestions, AreLimitedForEachPersonAndPhoto) {
     profile::Questions questions;
     EXPECT_TRUE(questions.may_ask("ben", "1"));
     EXPECT_FALSE(questions.may_ask("ben", "1"));

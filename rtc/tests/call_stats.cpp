@@ -8,7 +8,7 @@ namespace {
 using namespace std::chrono_literals;
 using Limit = VideoStats::Limit;
 
-TEST(CallStats, AreTold) {
+TEST(CallStats, AreDescribedInOneLine) {
     const std::pair<VideoStats, std::string_view> cases[] = {
         {{.width = 1280, .height = 720, .frames = 29.6, .bits = 1'234'567, .codec = "video/VP8"},
          "1280×720 · 30 fps · 1.2 Mbit/s · VP8"},
@@ -29,7 +29,7 @@ LinkCount sent(int seconds, std::string limitation, std::uint64_t bytes_a_second
     return {.outgoing = count};
 }
 
-TEST(CallStats, FindWhatHoldsAScreenUp) {
+TEST(CallStats, FindTheLimitOfASharedScreen) {
     struct Case {
         std::string_view what;
         std::map<std::string, std::string> limitations; ///< by peer

@@ -12,7 +12,7 @@ Bytes numbered(std::size_t size) {
     return bytes;
 }
 
-TEST(TransferMessages, Texts) {
+TEST(TransferMessages, AreReadBackFromTheirText) {
     EXPECT_EQ(ask_for_block("f\"1", 7), R"({"t":"get","file":"f\"1","idx":7})");
     EXPECT_EQ(refuse_block(-5), R"({"t":"err","idx":-5})");
 

@@ -67,7 +67,7 @@ TEST_F(Messages, ComeAgainInEachSessionUntilTheyAreAcknowledged) {
     EXPECT_TRUE(third.hears_nothing());
 }
 
-TEST_F(Messages, ObeyTheRulesOfTheirKind) {
+TEST_F(Messages, AreForwardedOrStoredAccordingToTheirKind) {
     struct Case {
         const char* kind;
         std::size_t size;
@@ -166,7 +166,7 @@ TEST_F(Messages, ToPeopleWhoAreOfflineAreCounted) {
     EXPECT_EQ(again.sign_in(anna.identity).object("usage")->integer("offline_today"), 2);
 }
 
-TEST_F(Messages, TellLaterWhoHasCalled) {
+TEST_F(Messages, CallsAreStoredAsMissedOnes) {
     const auto marked = [&](std::string_view kind, std::string_view mark) {
         auto frame = of_kind(kind, message(ben.id, mark));
         frame.set(std::string(mark), "call-1");
@@ -182,7 +182,7 @@ TEST_F(Messages, TellLaterWhoHasCalled) {
     EXPECT_EQ(to.next().text("kind"), "call");
 }
 
-TEST_F(Messages, DontWaitForever) {
+TEST_F(Messages, ExpireOnTheServer) {
     auto from = connect(anna);
     EXPECT_EQ(from.outcome(message(ben.id, "1")), "ok");
     options.limits.wait_days = 0;

@@ -104,7 +104,7 @@ TEST_F(Player, TellsHowFarTheNoteIs) {
     EXPECT_FALSE(player.voice_note());
 }
 
-TEST_F(Player, SaysWhatWouldBeHeard) {
+TEST_F(Player, DescribesItsSoundsInATestRun) {
     std::vector<std::string> told;
     player.play_silently([&](const std::string& what) { told.push_back(what); });
     player.play(OwnSound::Message);

@@ -60,7 +60,7 @@ private:
     Time m_now = Clock::now();
 };
 
-TEST_F(LineTest, RepeatsTakeOnlyAPartOfIt) {
+TEST_F(LineTest, LimitsWhatIsSentAgain) {
     std::size_t repeated = 0;
     for (int i = 0; i < 10'000; ++i)
         repeated += line.may_repeat(1000) ? 1000 : 0;
@@ -68,7 +68,7 @@ TEST_F(LineTest, RepeatsTakeOnlyAPartOfIt) {
     EXPECT_LT(static_cast<std::int64_t>(repeated) * 8, rate() / 2);
 }
 
-TEST_F(LineTest, ForgetsAJamThatNobodyTellsOfAnyMore) {
+TEST_F(LineTest, ForgetsAJamWithoutFurtherReports) {
     for (int i = 0; i < 5; ++i) {
         send(100);
         report(100, false);

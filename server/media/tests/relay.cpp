@@ -199,7 +199,7 @@ TEST_F(Video, LeavesAGapWhereNothingCame) {
     EXPECT_TRUE(receiver.has_gap()) << "else nobody would ask for it";
 }
 
-TEST_F(Video, TakesTheSizeThatFitsIntoTheLine) {
+TEST_F(Video, ChoosesTheSizeThatFitsIntoTheLine) {
     const auto choose = [&](double line) {
         show(0, 'a', true);
         show(1, 'b', true);
