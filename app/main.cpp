@@ -30,7 +30,7 @@ int main(int argc, char** argv) {
         return run_self_test(argc, argv, *options);
 
     const auto& folder = options->data_folder;
-    auto instance = Instance::take(folder);
+    auto instance = Instance::acquire(folder);
     if (!instance && instance.error().number == EWOULDBLOCK) {
         call_running_instance(folder, process_environment("XDG_ACTIVATION_TOKEN").value_or(""));
         print(stderr, "velmo is already running for {} (its window was asked to come forward).\n",

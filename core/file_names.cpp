@@ -36,7 +36,7 @@ std::string replace_forbidden(std::string_view name) {
     result.reserve(name.size());
     for (std::size_t position = 0; position < name.size();) {
         const auto start = position;
-        const auto character = utf8::take(name, position);
+        const auto character = utf8::next(name, position);
         if (is_forbidden(character))
             result += '-';
         else if (character == 0xFFFD)
@@ -51,7 +51,7 @@ std::string without(std::string_view text, bool (*unwanted)(char32_t)) {
     std::string result;
     for (std::size_t position = 0; position < text.size();) {
         const auto start = position;
-        if (!unwanted(utf8::take(text, position)))
+        if (!unwanted(utf8::next(text, position)))
             result += text.substr(start, position - start);
     }
     return result;
@@ -75,7 +75,7 @@ std::string_view last_part(std::string_view name) {
         return name;
     std::size_t start = 0;
     for (std::size_t dropped = 0; dropped < units - longest_name;)
-        dropped += utf8::utf16_units(utf8::take(name, start));
+        dropped += utf8::utf16_units(utf8::next(name, start));
     return without_leading_dots(name.substr(text::boundary_from(name, start)));
 }
 
@@ -138,7 +138,7 @@ std::string shown_file_name(std::string_view name) {
     std::string shown;
     bool is_after_space = false;
     for (std::size_t position = 0; position < name.size();) {
-        const auto character = utf8::take(name, position);
+        const auto character = utf8::next(name, position);
         if (turns_text(character))
             continue;
         if (text::is_space(character)) {

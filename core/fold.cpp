@@ -54,7 +54,7 @@ std::string fold(std::string_view text) {
     std::string folded;
     folded.reserve(text.size());
     for (std::size_t at = 0; at < text.size();)
-        append_folded(folded, utf8::take(text, at));
+        append_folded(folded, utf8::next(text, at));
     return folded;
 }
 
@@ -65,7 +65,7 @@ std::string fold_words(std::string_view text) {
     bool stands_alone = false;
     for (std::size_t at = 0; at < folded.size();) {
         const auto start = at;
-        const auto letter = utf8::take(folded, at);
+        const auto letter = utf8::next(folded, at);
         if (!is_vowel_sign(letter)) {
             const bool follows_one = std::exchange(stands_alone, is_unspaced(letter));
             if (follows_one || stands_alone)

@@ -97,13 +97,13 @@ bool Scanner::take_here(char wanted) {
     return is_there;
 }
 
-bool Scanner::take(char wanted) {
+bool Scanner::accept(char wanted) {
     next();
     return take_here(wanted);
 }
 
 Scanned<> Scanner::expect(char wanted) {
-    if (take(wanted))
+    if (accept(wanted))
         return {};
     switch (wanted) {
     case '"':
@@ -262,7 +262,7 @@ Scanned<> Scanner::skip() {
         } else {
             TRY(skip_scalar());
         }
-        while (depth > 0 && take(is_object[depth - 1] ? '}' : ']'))
+        while (depth > 0 && accept(is_object[depth - 1] ? '}' : ']'))
             --depth;
         if (depth == 0)
             return {};

@@ -63,15 +63,15 @@ public:
 private:
     template <class Read> Scanned<> list(char open, char close, Read read) {
         TRY(expect(open));
-        if (take(close))
+        if (accept(close))
             return {};
         do
             TRY(read());
-        while (take(','));
+        while (accept(','));
         return expect(close);
     }
 
-    bool take(char wanted);
+    bool accept(char wanted);
     bool take_here(char wanted); ///< doesn't skip white space
     std::size_t take_digits();
     std::string_view take_plain();

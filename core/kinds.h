@@ -76,11 +76,11 @@ constexpr std::string_view word_of(ChatKind kind) {
 /// that shows it.
 struct MessageTraits {
     std::string_view word;
-    bool is_note = false;     ///< a line of velmo's own, such as "You left", and not something people wrote
+    bool is_event = false;    ///< a line of velmo's own, such as "You left", and not something people wrote
     bool is_newest = false;   ///< counts as the newest message of its chat, whose preview the chat list shows
     bool is_searched = false; ///< the search finds its text; a new such kind needs a step in store/schema.cpp
     bool is_editable = false; ///< its author can replace the text
-    bool can_be_sent_on = false; ///< to other chats
+    bool can_be_forwarded = false; ///< to other chats
 };
 constexpr MessageTraits traits_of(MessageKind kind) {
     switch (kind) {
@@ -89,19 +89,19 @@ constexpr MessageTraits traits_of(MessageKind kind) {
                 .is_newest = true,
                 .is_searched = true,
                 .is_editable = true,
-                .can_be_sent_on = true};
+                .can_be_forwarded = true};
     case MessageKind::File:
         return {.word = "file",
                 .is_newest = true,
                 .is_searched = true,
                 .is_editable = true,
-                .can_be_sent_on = true};
+                .can_be_forwarded = true};
     case MessageKind::Poll:
         return {.word = "poll", .is_newest = true, .is_searched = true};
     case MessageKind::System:
-        return {.word = "system", .is_note = true};
+        return {.word = "system", .is_event = true};
     case MessageKind::Call:
-        return {.word = "call", .is_note = true};
+        return {.word = "call", .is_event = true};
     case MessageKind::Other:
         break;
     }

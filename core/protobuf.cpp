@@ -10,7 +10,7 @@ std::optional<Reader::Value> Reader::next() {
         return fail();
     Value value{static_cast<int>(*key >> 3), static_cast<Type>(*key & 7)};
     const auto fixed = [&](std::size_t size) {
-        const auto bytes = take(size);
+        const auto bytes = read(size);
         for (std::size_t i = 0; bytes && i < size; ++i)
             value.bits |= std::uint64_t{(*bytes)[i]} << (8 * i);
         return bytes.has_value();
@@ -24,7 +24,7 @@ std::optional<Reader::Value> Reader::next() {
         return fail();
     case Type::Bytes:
         if (const auto size = number())
-            if (const auto bytes = take(*size)) {
+            if (const auto bytes = read(*size)) {
                 value.bytes = *bytes;
                 return value;
             }
@@ -50,7 +50,7 @@ std::optional<std::uint64_t> Reader::number() {
     return std::nullopt;
 }
 
-std::optional<ByteView> Reader::take(std::uint64_t size) {
+std::optional<ByteView> Reader::read(std::uint64_t size) {
     if (size > m_rest.size())
         return std::nullopt;
     const auto bytes = m_rest.first(size);

@@ -52,7 +52,7 @@ public:
 
 private:
     std::optional<std::uint64_t> number();
-    std::optional<ByteView> take(std::uint64_t size);
+    std::optional<ByteView> read(std::uint64_t size);
     std::optional<Value> fail();
 
     ByteView m_rest;
@@ -70,33 +70,33 @@ template <class T>
 concept Number = std::integral<T> || std::is_enum_v<T>;
 
 /// A value of an unexpected type comes from a version that we don't know, and is ignored.
-template <Number T> bool take(const Reader::Value& value, T& member, int&) {
+template <Number T> bool read_into(const Reader::Value& value, T& member, int&) {
     if (value.type == Reader::Type::Number)
         member = static_cast<T>(value.bits);
     return true;
 }
-inline bool take(const Reader::Value& value, float& member, int&) {
+inline bool read_into(const Reader::Value& value, float& member, int&) {
     if (value.type == Reader::Type::Fixed32)
         member = std::bit_cast<float>(static_cast<std::uint32_t>(value.bits));
     return true;
 }
-inline bool take(const Reader::Value& value, std::string& member, int&) {
+inline bool read_into(const Reader::Value& value, std::string& member, int&) {
     if (value.type == Reader::Type::Bytes)
         member = text_of(value.bytes);
     return true;
 }
 template <class Message>
     requires std::is_class_v<Message>
-bool take(const Reader::Value& value, Message& member, int& parts) {
+bool read_into(const Reader::Value& value, Message& member, int& parts) {
     return value.type != Reader::Type::Bytes || read_message(value.bytes, member, parts);
 }
-template <class T> bool take(const Reader::Value& value, std::optional<T>& member, int& parts) {
-    return take(value, member ? *member : member.emplace(), parts);
+template <class T> bool read_into(const Reader::Value& value, std::optional<T>& member, int& parts) {
+    return read_into(value, member ? *member : member.emplace(), parts);
 }
-template <class T> bool take(const Reader::Value& value, std::vector<T>& member, int& parts) {
+template <class T> bool read_into(const Reader::Value& value, std::vector<T>& member, int& parts) {
     if (--parts < 0)
         return false;
-    return take(value, member.emplace_back(), parts);
+    return read_into(value, member.emplace_back(), parts);
 }
 
 /// Returns nothing if the value belongs to another field.
@@ -105,7 +105,7 @@ std::optional<bool> take_field(const Reader::Value& value, const Field<Member, T
                                int& parts) {
     if (value.number != field.number)
         return std::nullopt;
-    return take(value, message.*field.member, parts);
+    return read_into(value, message.*field.member, parts);
 }
 template <class Message, class Member, class... Contents>
 std::optional<bool> take_field(const Reader::Value& value, const Choice<Member, Contents...>& choice,
@@ -113,7 +113,7 @@ std::optional<bool> take_field(const Reader::Value& value, const Choice<Member, 
     std::optional<bool> taken;
     const auto take_one = [&]<std::size_t index>(std::integral_constant<std::size_t, index>) {
         if (value.number == choice.numbers[index])
-            taken = take(value, (message.*choice.member).template emplace<index + 1>(), parts);
+            taken = read_into(value, (message.*choice.member).template emplace<index + 1>(), parts);
     };
     [&]<std::size_t... index>(std::index_sequence<index...>) {
         (take_one(std::integral_constant<std::size_t, index>()), ...);

@@ -44,7 +44,7 @@ bool is_letter_or_digit(char32_t character) {
 
 std::string_view trim(std::string_view text) {
     std::size_t start = 0;
-    for (std::size_t next = 0; start < text.size() && is_space(utf8::take(text, next));)
+    for (std::size_t next = 0; start < text.size() && is_space(utf8::next(text, next));)
         start = next;
     return trim_end(text.substr(start));
 }
@@ -59,7 +59,7 @@ std::string_view trim_end(std::string_view text) {
 bool is_blank(std::string_view text) {
     constexpr char32_t empty_braille_cell = 0x2800;
     for (std::size_t position = 0; position < text.size();) {
-        const auto character = utf8::take(text, position);
+        const auto character = utf8::next(text, position);
         const auto code = static_cast<UChar32>(character);
         if (!is_space(character) && !u_hasBinaryProperty(code, UCHAR_DEFAULT_IGNORABLE_CODE_POINT) &&
             (U_GET_GC_MASK(code) & (U_GC_CC_MASK | U_GC_CF_MASK)) == 0 && character != empty_braille_cell)
@@ -100,7 +100,7 @@ std::vector<std::string_view> words(std::string_view text, std::size_t count) {
     bool inside = false;
     for (std::size_t position = 0; words.size() < count;) {
         const auto end = position;
-        const auto character = position < text.size() ? utf8::take(text, position) : U' ';
+        const auto character = position < text.size() ? utf8::next(text, position) : U' ';
         const bool belongs = is_letter_or_digit(character) || (inside && is_mark(character));
         if (inside && !belongs)
             words.push_back(text.substr(start, end - start));
@@ -123,7 +123,7 @@ std::vector<std::string_view> lines(std::string_view text) {
     std::size_t begin = 0;
     for (std::size_t position = 0; position < text.size();) {
         const auto end = position;
-        if (!is_line_break(utf8::take(text, position)))
+        if (!is_line_break(utf8::next(text, position)))
             continue;
         if (end > begin)
             lines.push_back(text.substr(begin, end - begin));
@@ -146,7 +146,7 @@ std::optional<std::string> emoji_only(std::string_view text) {
     if (trimmed.empty() || longer_than(trimmed, 8))
         return std::nullopt;
     for (std::size_t position = 0; position < trimmed.size();) {
-        const auto character = utf8::take(trimmed, position);
+        const auto character = utf8::next(trimmed, position);
         if (character == '\n' || character == '\r' || is_letter_or_digit(character))
             return std::nullopt;
     }
@@ -157,7 +157,7 @@ std::size_t utf16_to_byte_offset(std::string_view text, std::size_t offset) {
     std::size_t units = 0;
     for (std::size_t position = 0; position < text.size();) {
         const auto start = position;
-        units += utf8::utf16_units(utf8::take(text, position));
+        units += utf8::utf16_units(utf8::next(text, position));
         if (units > offset)
             return start;
     }
@@ -167,7 +167,7 @@ std::size_t utf16_to_byte_offset(std::string_view text, std::size_t offset) {
 std::size_t byte_to_utf16_offset(std::string_view text, std::size_t offset) {
     std::size_t units = 0;
     for (std::size_t position = 0; position < text.size();) {
-        const auto width = utf8::utf16_units(utf8::take(text, position));
+        const auto width = utf8::utf16_units(utf8::next(text, position));
         if (position > offset)
             break;
         units += width;

@@ -31,7 +31,7 @@ public:
     }
     std::uint64_t left() const { return length_of(m_parts[m_index]) - m_taken; }
 
-    void take(std::uint64_t count) {
+    void advance(std::uint64_t count) {
         m_taken += count;
         if (left() == 0) {
             ++m_index;
@@ -42,7 +42,7 @@ public:
     /// Takes the next units of an insert.
     std::u16string_view take_units(std::uint64_t count) {
         auto units = std::u16string_view(std::get<Insert>(m_parts[m_index]).units).substr(m_taken, count);
-        take(count);
+        advance(count);
         return units;
     }
 
@@ -135,21 +135,21 @@ std::optional<TextOp> TextOp::compose(const TextOp& next) const {
     while (!first.at_end() || !second.at_end()) {
         if (first.is<Delete>()) {
             both.remove(first.left());
-            first.take(first.left());
+            first.advance(first.left());
         } else if (second.is<Insert>()) {
             both.insert(second.take_units(second.left()));
         } else {
             // The second edit keeps or deletes what the first one leaves, whether kept or inserted.
             auto count = std::min(first.left(), second.left());
             bool stays = second.is<Retain>();
-            second.take(count);
+            second.advance(count);
             if (first.is<Insert>()) {
                 auto units = first.take_units(count);
                 if (stays)
                     both.insert(units);
                 continue;
             }
-            first.take(count);
+            first.advance(count);
             if (stays)
                 both.retain(count);
             else
@@ -183,8 +183,8 @@ std::optional<std::pair<TextOp, TextOp>> TextOp::transform(const TextOp& other) 
             } else if (we_keep) {
                 theirs_moved.remove(count);
             }
-            ours.take(count);
-            theirs.take(count);
+            ours.advance(count);
+            theirs.advance(count);
         }
     }
     return std::pair(std::move(ours_moved), std::move(theirs_moved));
@@ -316,7 +316,7 @@ std::u16string string_to_utf16(std::string_view text) {
     std::u16string units;
     units.reserve(text.size());
     for (std::size_t at = 0; at < text.size();) {
-        auto character = utf8::take(text, at);
+        auto character = utf8::next(text, at);
         if (character > 0xFFFF)
             units += U16_LEAD(character);
         units += character > 0xFFFF ? U16_TRAIL(character) : static_cast<char16_t>(character);

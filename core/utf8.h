@@ -11,7 +11,7 @@
 namespace velmo::utf8 {
 
 /// Reads the character at `position`, which must lie inside the text, and advances past it.
-inline char32_t take(std::string_view text, std::size_t& position) {
+inline char32_t next(std::string_view text, std::size_t& position) {
     UChar32 character = 0;
     U8_NEXT_OR_FFFD(text, position, text.size(), character); // NOLINT(bugprone-inc-dec-in-conditions)
     return static_cast<char32_t>(character);

@@ -47,10 +47,10 @@ struct Call {
     std::optional<std::int64_t> connected_at{};
     bool outgoing = false; ///< the user started the call
     bool video = false;
-    bool server = false; ///< goes through the server
-    bool host = false;   ///< the user may lock and end the call and remove people
-    bool locked = false; ///< nobody else can join
-    bool away = false;   ///< the server can't be reached at the moment, so nobody can be heard
+    bool server = false;       ///< goes through the server
+    bool host = false;         ///< the user may lock and end the call and remove people
+    bool locked = false;       ///< nobody else can join
+    bool reconnecting = false; ///< the server can't be reached at the moment, so nobody can be heard
 
     std::string own_peer;
     bool mic = true;

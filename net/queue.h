@@ -53,7 +53,7 @@ public:
 
     /// The next value; nothing if the queue is closed, if none arrives in time, or after end_wait().
     asio::awaitable<std::optional<T>> pop_until(Clock::time_point limit) {
-        if (auto value = take())
+        if (auto value = pop_now())
             co_return value;
         // The lock is held while the wait begins, so that no value can slip in unnoticed before it.
         auto wait = [this, limit](auto handler) {
@@ -62,7 +62,7 @@ public:
             m_bell.async_wait(std::move(handler));
         };
         co_await asio::async_initiate<decltype(no_throw), void(boost::system::error_code)>(wait, no_throw);
-        co_return take();
+        co_return pop_now();
     }
 
 private:
@@ -71,7 +71,7 @@ private:
         std::size_t size;
     };
 
-    std::optional<T> take() {
+    std::optional<T> pop_now() {
         std::lock_guard lock(m_mutex);
         if (m_items.empty())
             return std::nullopt;

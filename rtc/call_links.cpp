@@ -101,7 +101,7 @@ std::shared_ptr<PeerLink> CallTask::open_link(const std::string& peer, LinkUse u
         *unread += size;
         self->post([peer, use, number, unread, size, event = std::move(event)](CallTask& task) mutable {
             *unread -= size;
-            task.take(use, number, peer, std::move(event));
+            task.on(use, number, peer, std::move(event));
         });
     };
     return std::make_shared<PeerLink>(std::move(config), std::move(listener));
@@ -135,7 +135,7 @@ CallTask::Link* CallTask::find(LinkUse use, std::uint64_t number, const std::str
     }
 }
 
-void CallTask::take(LinkUse use, std::uint64_t number, const std::string& peer, PeerEvent event) {
+void CallTask::on(LinkUse use, std::uint64_t number, const std::string& peer, PeerEvent event) {
     auto* link = find(use, number, peer);
     if (!link)
         return;
@@ -149,14 +149,14 @@ void CallTask::take(LinkUse use, std::uint64_t number, const std::string& peer, 
         else if (use == LinkUse::MusicIn)
             link->sound->set_volume(0.8);
     } else if (use == LinkUse::Call) {
-        take(peer, static_cast<Peer&>(*link), std::move(event));
+        on(peer, static_cast<Peer&>(*link), std::move(event));
     } else if (use == LinkUse::MusicOut && has_failed(event)) {
         m_music_out.erase(peer);
         send_music(peer);
     }
 }
 
-void CallTask::take(const std::string& peer, Peer& link, PeerEvent event) {
+void CallTask::on(const std::string& peer, Peer& link, PeerEvent event) {
     using namespace peer_event;
     if (auto* video = std::get_if<peer_event::Video>(&event)) {
         m_videos.add(peer, video->kind, std::move(video->video));

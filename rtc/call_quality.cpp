@@ -28,9 +28,9 @@ boost::asio::awaitable<std::map<std::string, PeerStats>> CallTask::stats() {
     }
     auto counts = co_await count(std::move(all));
     const bool shares = m_setup.media.screen && m_setup.media.screen->is_on();
-    co_return m_stats.take(std::move(counts),
-                           shares ? std::optional(screen_budget(m_setup.quality)) : std::nullopt,
-                           net::Clock::now());
+    co_return m_stats.update(std::move(counts),
+                             shares ? std::optional(screen_budget(m_setup.quality)) : std::nullopt,
+                             net::Clock::now());
 }
 
 /// Leaves out people who have gone by then.

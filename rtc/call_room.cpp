@@ -7,7 +7,7 @@ void CallTask::connect() {
     auto listener = [weak = weak_from_this(), number = ++m_connection](RoomEvent event, std::size_t) {
         if (const auto self = weak.lock())
             self->post([number, event = std::move(event)](CallTask& task) mutable {
-                task.take(number, std::move(event));
+                task.on(number, std::move(event));
             });
     };
     m_signaling.emplace(
@@ -16,12 +16,12 @@ void CallTask::connect() {
     report(call_report::OwnId{m_own_id});
 }
 
-void CallTask::take(std::uint64_t connection, RoomEvent event) {
+void CallTask::on(std::uint64_t connection, RoomEvent event) {
     if (connection == m_connection && !m_lost)
-        std::visit([this](const auto& content) { take(content); }, event);
+        std::visit([this](const auto& content) { on(content); }, event);
 }
 
-void CallTask::take(const room_event::State& event) {
+void CallTask::on(const room_event::State& event) {
     // The server may hold our lost connection for a minute, and with it our place. After that, somebody else
     // has it.
     constexpr int most_refusals = 9; // with their pauses, more than a minute
@@ -34,7 +34,7 @@ void CallTask::take(const room_event::State& event) {
 
 /// Connects to everybody anew, including people from before a lost connection, to whom we could still talk
 /// until now.
-void CallTask::take(const room_event::Welcome& event) {
+void CallTask::on(const room_event::Welcome& event) {
     m_in_room = m_welcomed = true;
     m_attempts = m_refusals = 0;
     for (const auto& [peer, link] : m_peers)
@@ -45,14 +45,14 @@ void CallTask::take(const room_event::Welcome& event) {
         meet(peer);
 }
 
-void CallTask::take(const room_event::PeerJoined& event) {
+void CallTask::on(const room_event::PeerJoined& event) {
     m_departed.erase(event.peer);
     meet(event.peer);
 }
 
-void CallTask::take(const room_event::PeerLeft& event) { part(event.peer); }
+void CallTask::on(const room_event::PeerLeft& event) { part(event.peer); }
 
-void CallTask::take(const room_event::Signal& event) {
+void CallTask::on(const room_event::Signal& event) {
     if (is_own(event.from) || m_departed.contains(event.from))
         return;
     const auto& channel = event.payload.channel;
@@ -71,7 +71,7 @@ void CallTask::take(const room_event::Signal& event) {
     }
 }
 
-void CallTask::take(const room_event::Relay& event) {
+void CallTask::on(const room_event::Relay& event) {
     const auto& [urls, username, credential] = event.credentials;
     m_relays = {{urls, username, credential}};
     for (auto& [peer, link] : m_peers) {
@@ -81,17 +81,17 @@ void CallTask::take(const room_event::Relay& event) {
     }
 }
 
-void CallTask::take(const room_event::RelayOff&) {
+void CallTask::on(const room_event::RelayOff&) {
     m_relays.clear();
     for (auto& [peer, link] : m_peers)
         link.link->set_ice_servers(ice_servers());
 }
 
-void CallTask::take(const room_event::RelayWarning& event) {
+void CallTask::on(const room_event::RelayWarning& event) {
     report(call_report::Notice{event.reason, event.amount});
 }
 
-void CallTask::take(const room_event::Error& event) {
+void CallTask::on(const room_event::Error& event) {
     if (event.code == "auth" || event.code == "not_found")
         report(call_report::Refused{event.code});
 }

@@ -106,8 +106,8 @@ void CallStats::begin(std::map<std::string, LinkCount> counts, Time now) {
     }
 }
 
-std::map<std::string, PeerStats> CallStats::take(std::map<std::string, LinkCount> counts,
-                                                 std::optional<int> budget, Time now) {
+std::map<std::string, PeerStats> CallStats::update(std::map<std::string, LinkCount> counts,
+                                                   std::optional<int> budget, Time now) {
     std::map<std::string, PeerStats> result;
     std::map<std::string, int> limited;
     for (auto& [peer, count] : counts) {

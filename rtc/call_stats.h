@@ -52,8 +52,8 @@ public:
     /// Sets the first counters of newcomers, to which later ones are compared.
     void begin(std::map<std::string, LinkCount> counts, Time now);
     /// `budget`: how many bits per second the user's screen may use.
-    std::map<std::string, PeerStats> take(std::map<std::string, LinkCount> counts, std::optional<int> budget,
-                                          Time now);
+    std::map<std::string, PeerStats> update(std::map<std::string, LinkCount> counts,
+                                            std::optional<int> budget, Time now);
 
 private:
     struct Before {

@@ -79,17 +79,17 @@ private:
 
     // call_room.cpp: the room and the people in it
     void connect();
-    void take(std::uint64_t connection, RoomEvent event);
-    void take(const room_event::State& event);
-    void take(const room_event::Welcome& event);
-    void take(const room_event::PeerJoined& event);
-    void take(const room_event::PeerLeft& event);
-    void take(const room_event::Signal& event);
-    void take(const room_event::Relay& event);
-    void take(const room_event::RelayOff& event);
-    void take(const room_event::RelayWarning& event);
-    void take(const room_event::Error& event);
-    template <class Other> void take(const Other&) {} // ignores events of server calls
+    void on(std::uint64_t connection, RoomEvent event);
+    void on(const room_event::State& event);
+    void on(const room_event::Welcome& event);
+    void on(const room_event::PeerJoined& event);
+    void on(const room_event::PeerLeft& event);
+    void on(const room_event::Signal& event);
+    void on(const room_event::Relay& event);
+    void on(const room_event::RelayOff& event);
+    void on(const room_event::RelayWarning& event);
+    void on(const room_event::Error& event);
+    template <class Other> void on(const Other&) {} // ignores events of server calls
     void lose_connection();
     void reconnect_after(Timer::duration wait);
     void reconnect();
@@ -105,9 +105,9 @@ private:
     std::function<void(CallReport)> later_report();
     std::vector<IceServer> ice_servers() const;
     static void restart(Peer& link);
-    void take(LinkUse use, std::uint64_t number, const std::string& peer, PeerEvent event);
+    void on(LinkUse use, std::uint64_t number, const std::string& peer, PeerEvent event);
     Link* find(LinkUse use, std::uint64_t number, const std::string& peer);
-    void take(const std::string& peer, Peer& link, PeerEvent event);
+    void on(const std::string& peer, Peer& link, PeerEvent event);
     void take_end(const std::string& peer);
     void greet(const std::string& peer, Peer& link);
     void apply_screen(Peer& link);

@@ -72,7 +72,7 @@ template <class Work> void FilesIn::post(Work work) {
 }
 
 void FilesIn::announce(call_message::FileMeta meta, bool wanted) {
-    post([meta = std::move(meta), wanted](FilesIn& files) { files.take(meta, wanted); });
+    post([meta = std::move(meta), wanted](FilesIn& files) { files.on(meta, wanted); });
 }
 
 void FilesIn::receive(Bytes frame) {
@@ -87,7 +87,7 @@ void FilesIn::receive(Bytes frame) {
         return;
     }
     m_held += weight(frame);
-    post([frame = std::move(frame)](FilesIn& files) mutable { files.take(std::move(frame)); });
+    post([frame = std::move(frame)](FilesIn& files) mutable { files.on(std::move(frame)); });
 }
 
 void FilesIn::close() {
@@ -98,7 +98,7 @@ void FilesIn::close() {
     });
 }
 
-void FilesIn::take(const call_message::FileMeta& meta, bool wanted) {
+void FilesIn::on(const call_message::FileMeta& meta, bool wanted) {
     const auto number = static_cast<std::uint8_t>(meta.seq);
     const auto found = m_files.try_emplace(number).first;
     auto& incoming = found->second;
@@ -151,7 +151,7 @@ bool FilesIn::open(Incoming& incoming, const call_message::FileMeta& meta) {
     return true;
 }
 
-void FilesIn::take(Bytes frame) {
+void FilesIn::on(Bytes frame) {
     const auto number = frame[0];
     const auto found = m_files.try_emplace(number).first;
     const std::uint32_t index = frame[1] << 24 | frame[2] << 16 | frame[3] << 8 | frame[4];

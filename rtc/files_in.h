@@ -55,8 +55,8 @@ private:
 
     template <class Work> void post(Work work);
     void announce(call_message::FileMeta meta, bool wanted);
-    void take(const call_message::FileMeta& meta, bool wanted);
-    void take(Bytes frame);
+    void on(const call_message::FileMeta& meta, bool wanted);
+    void on(Bytes frame);
     bool open(Incoming& incoming, const call_message::FileMeta& meta);
     void write(Incoming& incoming, std::uint32_t index, ByteView content);
     void finish_if_complete(Files::iterator file);

@@ -77,7 +77,7 @@ void FilesOut::pump() {
             log::warn("velmo_rtc::call", "call: a file to send got shorter, or can't be read any more");
             m_failed(file->file());
         } else {
-            file->note_arrival();
+            file->mark_arrived();
         }
         m_queue.pop_front();
     }

@@ -26,7 +26,7 @@ public:
     /// Returns nothing if the file can't be read up to its stated size.
     std::optional<Bytes> piece(std::uint8_t number, std::uint32_t index) const;
     /// Somebody was sent the last piece.
-    void note_arrival() { m_has_arrived = true; }
+    void mark_arrived() { m_has_arrived = true; }
 
 private:
     SentFile(CallFile file, File content, Ended ended)

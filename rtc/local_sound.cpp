@@ -71,6 +71,6 @@ void LocalSound::set_on(bool on) {
     m_track->m_track->set_enabled(on);
 }
 bool LocalSound::is_on() const { return m_track->m_on; }
-float LocalSound::take_level() { return m_track->m_level.take(); }
+float LocalSound::take_level() { return m_track->m_level.reset(); }
 
 } // namespace velmo::rtc

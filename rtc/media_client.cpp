@@ -49,9 +49,9 @@ public:
           m_client(client), m_number(client->m_signal_sockets) {}
 
 private:
-    void take(std::string message) override {
+    void on(std::string message) override {
         if (auto response = protobuf::read<media::Response>(bytes_of(message)))
-            pass([response = std::move(*response)](MediaClient& client) { client.take(response); });
+            pass([response = std::move(*response)](MediaClient& client) { client.on(response); });
     }
     void ended(const net::WebSocket::Failure& end) override {
         pass([end](MediaClient& client) { client.take_end(end); });
@@ -144,7 +144,7 @@ void MediaClient::look_for_way_back(std::string_view why) {
         m_was_joined = m_returned != Timer::time_point();
         return end(std::string(why));
     }
-    tell_if_away();
+    tell_if_reconnecting();
     connect_again(std::min<Timer::duration>(m_attempts * m_attempts * 300ms, 5s));
     ++m_attempts;
 }
@@ -167,14 +167,15 @@ void MediaClient::begin_anew(std::string_view why) {
 void MediaClient::check_return() {
     if (m_has_signal && m_connected.size() == 2 && std::exchange(m_way_back_until, std::nullopt))
         m_returned = Timer::clock_type::now();
-    tell_if_away();
+    tell_if_reconnecting();
 }
 
 /// While only the signalling connection is lost, everybody can still be heard.
-void MediaClient::tell_if_away() {
-    const bool is_away = m_returned != Timer::time_point() && m_way_back_until && m_connected.size() < 2;
-    if (std::exchange(m_is_away, is_away) != is_away)
-        m_listener(media_room::Away{is_away});
+void MediaClient::tell_if_reconnecting() {
+    const bool is_reconnecting =
+        m_returned != Timer::time_point() && m_way_back_until && m_connected.size() < 2;
+    if (std::exchange(m_is_reconnecting, is_reconnecting) != is_reconnecting)
+        m_listener(media_room::Reconnecting{is_reconnecting});
 }
 
 /// After a change of the network, the signalling connection may look alive although nothing gets through any
@@ -200,7 +201,7 @@ void MediaClient::say_pings() {
     });
 }
 
-/// Anything sent while there is no signalling connection is lost; take(Reconnect) repeats what matters.
+/// Anything sent while there is no signalling connection is lost; on(Reconnect) repeats what matters.
 void MediaClient::send(const media::Request& request) {
     if (m_has_signal)
         m_signal_socket->send(protobuf::write(request));
@@ -208,11 +209,11 @@ void MediaClient::send(const media::Request& request) {
 
 // Messages from the server
 
-void MediaClient::take(const media::Response& response) {
-    std::visit([this](const auto& content) { take(content); }, response.content);
+void MediaClient::on(const media::Response& response) {
+    std::visit([this](const auto& content) { on(content); }, response.content);
 }
 
-void MediaClient::take(const media::Join& join) {
+void MediaClient::on(const media::Join& join) {
     m_self = join.participant;
     m_keeps_places = join.hides_muted;
     m_has_signal = true;
@@ -228,11 +229,11 @@ void MediaClient::take(const media::Join& join) {
         publish_on_link(own.publication);
     }
     offer_soon();
-    take(media::Update{join.others});
+    on(media::Update{join.others});
 }
 
 /// Both sides may have missed something, so they send new offers.
-void MediaClient::take(const media::Reconnect& reconnect) {
+void MediaClient::on(const media::Reconnect& reconnect) {
     if (!m_publisher)
         return;
     m_has_signal = m_missed_news = true;
@@ -259,17 +260,17 @@ void MediaClient::take(const media::Reconnect& reconnect) {
     });
 }
 
-void MediaClient::take(const media::Answer& answer) {
+void MediaClient::on(const media::Answer& answer) {
     if (m_publisher)
-        rtc::post(m_publisher, [answer](Publisher& link) { link.take(answer); });
+        rtc::post(m_publisher, [answer](Publisher& link) { link.on(answer); });
 }
 
-void MediaClient::take(const media::Offer& offer) {
+void MediaClient::on(const media::Offer& offer) {
     if (m_subscriber)
-        rtc::post(m_subscriber, [offer](Subscriber& link) { link.take(offer); });
+        rtc::post(m_subscriber, [offer](Subscriber& link) { link.on(offer); });
 }
 
-void MediaClient::take(const media::Trickle& trickle) {
+void MediaClient::on(const media::Trickle& trickle) {
     const auto candidate = read_ice_candidate(bytes_of(trickle.candidate));
     if (!candidate || !m_publisher)
         return;
@@ -280,7 +281,7 @@ void MediaClient::take(const media::Trickle& trickle) {
         rtc::post(m_subscriber, add);
 }
 
-void MediaClient::take(const media::Update& update) {
+void MediaClient::on(const media::Update& update) {
     // After we have reconnected, the server lists everybody who is there, including us.
     if (m_missed_news && names(update.participants, m_self.sid)) {
         m_missed_news = false;
@@ -296,7 +297,7 @@ void MediaClient::take(const media::Update& update) {
     }
 }
 
-void MediaClient::take(const media::TrackPublished& published) {
+void MediaClient::on(const media::TrackPublished& published) {
     for (auto& [source, own] : m_publications) {
         if (own.announced.cid != published.cid)
             continue;
@@ -306,7 +307,7 @@ void MediaClient::take(const media::TrackPublished& published) {
     }
 }
 
-void MediaClient::take(const media::Leave& leave) {
+void MediaClient::on(const media::Leave& leave) {
     using enum media::Leave::Action;
     const auto why = fmt::format("the server's reason {}", static_cast<int>(leave.reason));
     if (leave.action == Disconnect && !leave.can_reconnect)
@@ -317,7 +318,7 @@ void MediaClient::take(const media::Leave& leave) {
         begin_anew(why);
 }
 
-void MediaClient::take(const media::Speakers& speakers) {
+void MediaClient::on(const media::Speakers& speakers) {
     media_room::Speaking speaking;
     for (const auto& speaker : speakers.speakers) {
         const auto* other = speaker.sid == m_self.sid ? &m_self : find(speaker.sid);
@@ -331,7 +332,7 @@ void MediaClient::take(const media::Speakers& speakers) {
     m_listener(std::move(speaking));
 }
 
-void MediaClient::take(const media::SubscribedQualities& wanted) {
+void MediaClient::on(const media::SubscribedQualities& wanted) {
     for (const auto& [source, own] : m_publications) {
         if (!m_publisher || own.track.sid != wanted.track)
             continue;
@@ -355,7 +356,7 @@ void MediaClient::open_links(const std::vector<media::IceServer>& given) {
         *unread += size;
         self->post([stay, unread, size, event = std::move(event)](MediaClient& client) mutable {
             *unread -= size;
-            client.take(stay, std::move(event));
+            client.on(stay, std::move(event));
         });
     };
     m_publisher = std::make_shared<Publisher>(m_cipher, listener, m_keeps_places);
@@ -381,12 +382,12 @@ void MediaClient::close_links() {
     m_introduced.clear();
 }
 
-void MediaClient::take(std::uint64_t stay, MediaEvent event) {
+void MediaClient::on(std::uint64_t stay, MediaEvent event) {
     if (stay == m_stay)
-        std::visit([this](auto& content) { take(std::move(content)); }, event);
+        std::visit([this](auto& content) { on(std::move(content)); }, event);
 }
 
-void MediaClient::take(media_event::ToServer event) {
+void MediaClient::on(media_event::ToServer event) {
     if (auto* added = std::get_if<media::AddTrack>(&event.request.content)) {
         const auto own = m_publications.find(added->source);
         if (own == m_publications.end())
@@ -397,18 +398,18 @@ void MediaClient::take(media_event::ToServer event) {
     send(event.request);
 }
 
-void MediaClient::take(media_event::Arrived event) {
+void MediaClient::on(media_event::Arrived event) {
     m_unknown[event.track] = {std::move(event.participant), std::move(event.media)};
     introduce(event.track);
 }
 
-void MediaClient::take(const media_event::Message& event) {
+void MediaClient::on(const media_event::Message& event) {
     const auto data = protobuf::read<media::Data>(event.content);
     if (data && data->user && !data->identity.empty())
         m_listener(media_room::Message{data->identity, data->user->topic.value_or(""), data->user->payload});
 }
 
-void MediaClient::take(const media_event::Connection& event) {
+void MediaClient::on(const media_event::Connection& event) {
     using media_event::Connection;
     if (event.state == Connection::Up) {
         m_connected.insert(event.side);
@@ -421,7 +422,7 @@ void MediaClient::take(const media_event::Connection& event) {
         return;
     }
     m_connected.erase(event.side);
-    tell_if_away();
+    tell_if_reconnecting();
     if (event.state == Connection::Closed)
         return begin_anew("a connection had to be closed");
     if (event.state == Connection::Lost)

@@ -49,7 +49,7 @@ struct Message {
     std::string content;
 };
 /// Nobody can be heard any more, or can again.
-struct Away {
+struct Reconnecting {
     bool on;
 };
 /// The last event.
@@ -63,7 +63,7 @@ struct Ended {
 using MediaRoomEvent =
     std::variant<media_room::Joined, media_room::Came, media_room::Renamed, media_room::Left,
                  media_room::TrackCame, media_room::TrackMuted, media_room::TrackGone, media_room::Speaking,
-                 media_room::Message, media_room::Away, media_room::Ended>;
+                 media_room::Message, media_room::Reconnecting, media_room::Ended>;
 
 /// Our participation in a room on a media server, using LiveKit's published protocol. A lost connection is
 /// re-established; sound and pictures continue in the meantime if possible.
@@ -114,32 +114,32 @@ private:
     void connect_again(Timer::duration wait);
     void look_for_way_back(std::string_view why);
     void check_return();
-    void tell_if_away();
+    void tell_if_reconnecting();
     void begin_anew(std::string_view why);
     void end(std::string why);
     void ask_for_signal(Timer::duration longest);
     void say_pings();
 
-    void take(const media::Response& response);
-    void take(const media::Join& join);
-    void take(const media::Reconnect& reconnect);
-    void take(const media::Answer& answer);
-    void take(const media::Offer& offer);
-    void take(const media::Trickle& trickle);
-    void take(const media::Update& update);
-    void take(const media::TrackPublished& published);
-    void take(const media::Leave& leave);
-    void take(const media::Speakers& speakers);
-    void take(const media::SubscribedQualities& wanted);
-    void take(const std::string& token) { m_token = token; }
-    void take(const media::Pong&) { m_answer.cancel(); }
-    template <class Other> void take(const Other&) {}
+    void on(const media::Response& response);
+    void on(const media::Join& join);
+    void on(const media::Reconnect& reconnect);
+    void on(const media::Answer& answer);
+    void on(const media::Offer& offer);
+    void on(const media::Trickle& trickle);
+    void on(const media::Update& update);
+    void on(const media::TrackPublished& published);
+    void on(const media::Leave& leave);
+    void on(const media::Speakers& speakers);
+    void on(const media::SubscribedQualities& wanted);
+    void on(const std::string& token) { m_token = token; }
+    void on(const media::Pong&) { m_answer.cancel(); }
+    template <class Other> void on(const Other&) {}
 
-    void take(std::uint64_t stay, MediaEvent event);
-    void take(media_event::ToServer event);
-    void take(media_event::Arrived event);
-    void take(const media_event::Message& event);
-    void take(const media_event::Connection& event);
+    void on(std::uint64_t stay, MediaEvent event);
+    void on(media_event::ToServer event);
+    void on(media_event::Arrived event);
+    void on(const media_event::Message& event);
+    void on(const media_event::Connection& event);
 
     void open_links(const std::vector<media::IceServer>& servers);
     void close_links();
@@ -185,7 +185,7 @@ private:
     bool m_missed_news = false; ///< somebody may have left while it was closed
     std::optional<Timer::time_point> m_way_back_until; ///< set while reconnecting
     Timer::time_point m_returned;                      ///< when the connection was last re-established
-    bool m_is_away = false;                            ///< as last told
+    bool m_is_reconnecting = false;                    ///< as last told
     int m_attempts = 0;                                ///< includes attempts that succeeded only for a moment
     Timer m_retry, m_pings, m_answer, m_down;
 };

@@ -258,7 +258,7 @@ void Publisher::described(SessionDescription description) {
         {media::Offer{{std::move(description.type), std::move(description.sdp), ++m_offers}}}});
 }
 
-void Publisher::take(const media::Answer& answer) {
+void Publisher::on(const media::Answer& answer) {
     if (library() && m_awaits_answer && (answer.id == m_offers || answer.id == 0))
         apply(SdpType::kAnswer, answer.sdp);
 }
@@ -274,7 +274,7 @@ void Subscriber::close() {
     Connection::close();
 }
 
-void Subscriber::take(media::Offer offer) {
+void Subscriber::on(media::Offer offer) {
     if (!library())
         return;
     if (m_current) {
@@ -304,7 +304,7 @@ void Subscriber::described(SessionDescription description) {
 void Subscriber::answer_next() {
     m_current.reset();
     if (auto next = std::exchange(m_next, std::nullopt))
-        take(std::move(*next));
+        on(std::move(*next));
 }
 
 /// Called before the first frame. A newcomer may get the transceiver of somebody who left.

@@ -106,7 +106,7 @@ public:
     void send(ByteView message);
 
     void offer_changes();
-    void take(const media::Answer& answer);
+    void on(const media::Answer& answer);
     /// Makes a new offer over whatever connection there is now, because the server may have missed something.
     void start_over();
 
@@ -132,7 +132,7 @@ public:
         : MediaLink(media::Target::Subscriber, std::move(cipher), std::move(listener)) {}
 
     void close() override;
-    void take(media::Offer offer);
+    void on(media::Offer offer);
 
 private:
     void described(SessionDescription description) override;

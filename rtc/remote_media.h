@@ -16,7 +16,7 @@ public:
     RemoteSound& operator=(const RemoteSound&) = delete;
 
     /// The highest level since the last call.
-    float take_level() { return m_level.take(); }
+    float take_level() { return m_level.reset(); }
     /// From 0 to 2.
     void set_volume(double volume);
 

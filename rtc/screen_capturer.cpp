@@ -55,7 +55,7 @@ public:
         m_requests = webrtc::xdg_portal::PrepareSignalHandle("", m_bus);
         m_subscription = g_dbus_connection_signal_subscribe(
             m_bus, "org.freedesktop.portal.Desktop", "org.freedesktop.portal.Request", "Response", nullptr,
-            nullptr, G_DBUS_SIGNAL_FLAGS_NONE, take, this, nullptr);
+            nullptr, G_DBUS_SIGNAL_FLAGS_NONE, on_response, this, nullptr);
     }
     ~GivingUp() {
         if (!m_bus)
@@ -67,8 +67,8 @@ public:
     GivingUp& operator=(const GivingUp&) = delete;
 
 private:
-    static void take(GDBusConnection*, const char*, const char* request, const char*, const char*,
-                     GVariant* response, void* self_pointer) {
+    static void on_response(GDBusConnection*, const char*, const char* request, const char*, const char*,
+                            GVariant* response, void* self_pointer) {
         constexpr std::uint32_t given_up = 1;
         auto& self = *static_cast<GivingUp*>(self_pointer);
         if (!std::string_view(request).starts_with(self.m_requests))

@@ -137,7 +137,7 @@ private:
         const auto capturer = make_capturer(name);
         if (!capturer)
             return end(std::unexpected("that screen or window is gone"));
-        Frames frames([this](const DesktopFrame& frame) { take(frame); });
+        Frames frames([this](const DesktopFrame& frame) { show(frame); });
         capturer->Start(&frames);
         begin(true);
         while (!stop.stop_requested() && !frames.has_ended())
@@ -149,7 +149,7 @@ private:
         GlibTurn desktop;
         std::optional<DesktopAnswer> answer;
         const auto capturer = make_asking_capturer([&](DesktopAnswer heard) { answer = heard; });
-        Frames frames([this](const DesktopFrame& frame) { take(frame); });
+        Frames frames([this](const DesktopFrame& frame) { show(frame); });
         capturer->Start(&frames);
         while (!stop.stop_requested() && !frames.has_ended() &&
                answer.value_or(DesktopAnswer::Chosen) == DesktopAnswer::Chosen) {
@@ -169,7 +169,7 @@ private:
         std::this_thread::sleep_until(next);
     }
 
-    void take(const DesktopFrame& frame) {
+    void show(const DesktopFrame& frame) {
         const int width = frame.size().width() & ~1, height = frame.size().height() & ~1;
         if (width < 2 || height < 2)
             return;

@@ -33,7 +33,7 @@ ServerCallTask::ServerCallTask(const boost::asio::any_io_executor& executor, Ser
 void ServerCallTask::start() {
     auto listener = [weak = weak_from_this()](MediaRoomEvent event) {
         if (const auto self = weak.lock(); self && !self->m_ended)
-            std::visit([&](const auto& content) { self->take(content); }, event);
+            std::visit([&](const auto& content) { self->on(content); }, event);
     };
     m_media = std::make_shared<MediaClient>(m_strand, m_setup.room, m_setup.link, std::move(listener));
     const auto& microphone = m_setup.media.microphone;
@@ -158,7 +158,7 @@ void ServerCallTask::connect() {
         if (const auto self = weak.lock())
             self->post([number, event = std::move(event)](ServerCallTask& task) {
                 if (number == task.m_connection)
-                    std::visit([&](const auto& content) { task.take(content); }, event);
+                    std::visit([&](const auto& content) { task.on(content); }, event);
             });
     };
     JoinOptions options{.host = m_setup.host, .media_server = true, .place_key = m_place_key};
@@ -168,9 +168,9 @@ void ServerCallTask::connect() {
                         std::move(listener), std::move(options), m_setup.link);
 }
 
-void ServerCallTask::take(const room_event::State& event) {
+void ServerCallTask::on(const room_event::State& event) {
     if (event.state == RoomState::Full)
-        take(room_event::Error{"full"});
+        on(room_event::Error{"full"});
     else if (event.state == RoomState::Closed && m_relation == Relation::Joining)
         finish(call_report::Refused{"connect"});
     else if (event.state == RoomState::Closed) {
@@ -179,7 +179,7 @@ void ServerCallTask::take(const room_event::State& event) {
     }
 }
 
-void ServerCallTask::take(const room_event::MediaRoom& event) {
+void ServerCallTask::on(const room_event::MediaRoom& event) {
     if (m_relation == Relation::Joining)
         m_media->join(event.url, event.token);
     else
@@ -190,19 +190,19 @@ void ServerCallTask::take(const room_event::MediaRoom& event) {
         m_signaling->send(request);
 }
 
-void ServerCallTask::take(const room_event::RoomClosed& event) { finish(call_report::Closed{event.reason}); }
+void ServerCallTask::on(const room_event::RoomClosed& event) { finish(call_report::Closed{event.reason}); }
 
-void ServerCallTask::take(const room_event::CallWarning& event) {
+void ServerCallTask::on(const room_event::CallWarning& event) {
     report(call_report::Notice{event.reason, event.amount});
 }
 
-void ServerCallTask::take(const room_event::CallAck& event) {
+void ServerCallTask::on(const room_event::CallAck& event) {
     const auto request = answered(event.frame.text("rid").value_or(""));
     if (request && request->text("t") == "call-lock")
         report(call_report::Locked{request->flag("locked").value_or(false)});
 }
 
-void ServerCallTask::take(const room_event::Error& event) {
+void ServerCallTask::on(const room_event::Error& event) {
     if (m_relation == Relation::Joining)
         return finish(call_report::Refused{event.code});
     if (m_relation == Relation::Joined) {
@@ -242,7 +242,7 @@ void ServerCallTask::lose_connection() {
 
 // The room on the media server
 
-void ServerCallTask::take(const media_room::Joined& event) {
+void ServerCallTask::on(const media_room::Joined& event) {
     m_is_joined = true;
     m_own_id = event.identity;
     report(call_report::OwnId{m_own_id});
@@ -250,11 +250,11 @@ void ServerCallTask::take(const media_room::Joined& event) {
     tick();
 }
 
-void ServerCallTask::take(const media_room::Away& event) {
+void ServerCallTask::on(const media_room::Reconnecting& event) {
     report(call_report::Link{event.on ? RoomState::Connecting : RoomState::Joined});
 }
 
-void ServerCallTask::take(const media_room::Ended& event) {
+void ServerCallTask::on(const media_room::Ended& event) {
     if (!event.was_joined) {
         log::warn(log_target, "server call: connect: {}", event.why);
         return finish(call_report::Refused{"connect"});
@@ -269,18 +269,18 @@ void ServerCallTask::take(const media_room::Ended& event) {
     });
 }
 
-void ServerCallTask::take(const media_room::Came& event) {
+void ServerCallTask::on(const media_room::Came& event) {
     report(call_report::PeerJoined{event.identity});
     report(call_report::PeerName{event.identity, event.name});
 }
 
-void ServerCallTask::take(const media_room::Renamed& event) {
+void ServerCallTask::on(const media_room::Renamed& event) {
     report(call_report::PeerName{event.identity, event.name});
 }
 
-void ServerCallTask::take(const media_room::Left& event) { report(call_report::PeerLeft{event.identity}); }
+void ServerCallTask::on(const media_room::Left& event) { report(call_report::PeerLeft{event.identity}); }
 
-void ServerCallTask::take(const media_room::TrackCame& event) {
+void ServerCallTask::on(const media_room::TrackCame& event) {
     const auto& [peer, track, content] = event;
     if (const auto* video = std::get_if<std::shared_ptr<RemoteVideo>>(&content)) {
         m_videos.add(peer, kind_of(track), *video);
@@ -307,7 +307,7 @@ void ServerCallTask::hear(const std::string& peer, bool shared, const std::share
     (shared ? m_shared : m_voices)[peer] = sound;
 }
 
-void ServerCallTask::take(const media_room::TrackMuted& event) {
+void ServerCallTask::on(const media_room::TrackMuted& event) {
     const auto& [peer, track] = event;
     if (track.type == media::TrackType::Video) {
         m_videos.set_muted(peer, kind_of(track), track.muted);
@@ -317,7 +317,7 @@ void ServerCallTask::take(const media_room::TrackMuted& event) {
     }
 }
 
-void ServerCallTask::take(const media_room::TrackGone& event) {
+void ServerCallTask::on(const media_room::TrackGone& event) {
     const auto& [peer, track] = event;
     if (track.type == media::TrackType::Video) {
         const auto kind = kind_of(track);
@@ -333,12 +333,12 @@ void ServerCallTask::take(const media_room::TrackGone& event) {
     }
 }
 
-void ServerCallTask::take(const media_room::Speaking& event) {
+void ServerCallTask::on(const media_room::Speaking& event) {
     for (const auto& [peer, on] : event.changes)
         report(call_report::Speaking{peer, on});
 }
 
-void ServerCallTask::take(const media_room::Message& event) {
+void ServerCallTask::on(const media_room::Message& event) {
     log::debug(log_target, "server call: data {} from {} ({} bytes)", event.topic, event.identity,
                event.content.size());
     if (event.topic != caption_topic)

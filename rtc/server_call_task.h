@@ -46,29 +46,29 @@ private:
 
     // The room on the account server
     void connect();
-    void take(const room_event::State& event);
-    void take(const room_event::MediaRoom& event);
-    void take(const room_event::RoomClosed& event);
-    void take(const room_event::CallWarning& event);
-    void take(const room_event::CallAck& event);
-    void take(const room_event::Error& event);
-    template <class Other> void take(const Other&) {} // ignores events of direct calls
+    void on(const room_event::State& event);
+    void on(const room_event::MediaRoom& event);
+    void on(const room_event::RoomClosed& event);
+    void on(const room_event::CallWarning& event);
+    void on(const room_event::CallAck& event);
+    void on(const room_event::Error& event);
+    template <class Other> void on(const Other&) {} // ignores events of direct calls
     void lose_connection();
     void finish(CallReport why);
     std::optional<json::Object> answered(std::string_view id);
 
     // The room on the media server
-    void take(const media_room::Joined& event);
-    void take(const media_room::Came& event);
-    void take(const media_room::Renamed& event);
-    void take(const media_room::Left& event);
-    void take(const media_room::TrackCame& event);
-    void take(const media_room::TrackMuted& event);
-    void take(const media_room::TrackGone& event);
-    void take(const media_room::Speaking& event);
-    void take(const media_room::Message& event);
-    void take(const media_room::Away& event);
-    void take(const media_room::Ended& event);
+    void on(const media_room::Joined& event);
+    void on(const media_room::Came& event);
+    void on(const media_room::Renamed& event);
+    void on(const media_room::Left& event);
+    void on(const media_room::TrackCame& event);
+    void on(const media_room::TrackMuted& event);
+    void on(const media_room::TrackGone& event);
+    void on(const media_room::Speaking& event);
+    void on(const media_room::Message& event);
+    void on(const media_room::Reconnecting& event);
+    void on(const media_room::Ended& event);
     void publish_screen();
     void hear(const std::string& peer, bool shared, const std::shared_ptr<RemoteSound>& sound);
 

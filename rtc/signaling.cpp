@@ -38,7 +38,7 @@ public:
 
 private:
     void connecting() override { m_listener(room_event::State{RoomState::Connecting}, 0); }
-    void take(std::string message) override {
+    void on(std::string message) override {
         auto frame = json::parse_object(message);
         if (!frame)
             return;

@@ -55,7 +55,7 @@ asio::awaitable<std::string> SocketSession::receive(WebSocket& socket) {
         auto message = co_await socket.read();
         if (!message)
             co_return std::move(message).error().error;
-        take(std::move(*message));
+        on(std::move(*message));
     }
 }
 

@@ -30,7 +30,7 @@ protected:
 
     // Called on the strand:
     virtual void connecting() {}
-    virtual void take(std::string message) = 0;
+    virtual void on(std::string message) = 0;
     /// For an orderly end, the text is empty.
     virtual void ended(const net::WebSocket::Failure& end) = 0;
 

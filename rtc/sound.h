@@ -22,7 +22,7 @@ float level_of(std::span<const std::int16_t> samples);
 class LevelMeter {
 public:
     void hear(std::span<const std::int16_t> samples);
-    float take() { return m_highest.exchange(0); }
+    float reset() { return m_highest.exchange(0); }
 
 private:
     std::atomic<float> m_highest = 0;

@@ -32,10 +32,10 @@ public:
     }
 
     /// Returns false if the other side doesn't have this file.
-    bool take(const peer_event::Message& message) {
+    bool on(const peer_event::Message& message) {
         if (!message.binary)
             return !std::holds_alternative<BlockMissing>(read_transfer_text(text_of(message.content)));
-        auto block = m_incoming.take(message.content);
+        auto block = m_incoming.add(message.content);
         if (block && *block)
             m_arrived.push_back(std::move(**block));
         return block.has_value();
@@ -77,7 +77,7 @@ asio::awaitable<bool> fetch_blocks(Meeting meeting, FileRequest request, std::sh
     TransferLink link(co_await asio::this_coro::executor, std::move(meeting), patience);
     Fetch fetch(link, std::move(request));
     while (const auto event = co_await link.next()) {
-        if (const auto* message = std::get_if<peer_event::Message>(&*event); message && !fetch.take(*message))
+        if (const auto* message = std::get_if<peer_event::Message>(&*event); message && !fetch.on(*message))
             co_return false;
         fetch.ask_for_more();
         if (!fetch.has_batch())

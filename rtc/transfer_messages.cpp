@@ -67,7 +67,7 @@ std::vector<Bytes> block_pieces(std::uint32_t index, ByteView content) {
 
 void IncomingBlocks::expect(std::uint32_t index, std::size_t size) { m_blocks[index] = {Bytes(size)}; }
 
-std::expected<std::optional<Block>, IncomingBlocks::WrongSize> IncomingBlocks::take(ByteView message) {
+std::expected<std::optional<Block>, IncomingBlocks::WrongSize> IncomingBlocks::add(ByteView message) {
     if (message.size() < header_size)
         return std::nullopt;
     const auto index = big_endian(message.first(4));

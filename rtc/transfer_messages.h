@@ -42,7 +42,7 @@ public:
     struct WrongSize {};
     /// Returns the block that this message completes, if any. Unrequested blocks are ignored. Fails if a
     /// block has the wrong size and so can't belong to the file.
-    std::expected<std::optional<Block>, WrongSize> take(ByteView message);
+    std::expected<std::optional<Block>, WrongSize> add(ByteView message);
 
 private:
     struct Incoming {

@@ -36,7 +36,7 @@ constexpr std::size_t most_unread_in_need = 100'000;
 class Pace {
 public:
     /// How long to wait before reading the next frame.
-    milliseconds take(std::int64_t per_second) {
+    milliseconds next_pause(std::int64_t per_second) {
         auto frame =
             std::chrono::nanoseconds(std::chrono::seconds(1)) / std::max<std::int64_t>(per_second, 1);
         auto now = Clock::now();
@@ -172,7 +172,7 @@ asio::awaitable<void> WebSocket::read() {
         buffer.clear();
         if (buffer.capacity() > buffer_kept)
             buffer.shrink_to_fit();
-        if (auto wait = pace.take(m_services.limits.frames_per_second); wait.count() > 0) {
+        if (auto wait = pace.next_pause(m_services.limits.frames_per_second); wait.count() > 0) {
             m_pause.expires_after(wait);
             co_await m_pause.async_wait(result);
         }

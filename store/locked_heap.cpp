@@ -22,7 +22,7 @@ class LockedHeap {
 public:
     void* allocate(std::size_t wanted) {
         std::size_t size = piece_size(wanted);
-        Piece* piece = size > largest_piece ? map(size) : take(size);
+        Piece* piece = size > largest_piece ? map(size) : find_piece(size);
         if (!piece)
             return nullptr;
         piece->size = size;
@@ -69,7 +69,7 @@ private:
         return power * 4 + size / (std::bit_floor(size) / 4) - 4;
     }
 
-    Piece* take(std::size_t size) {
+    Piece* find_piece(std::size_t size) {
         std::scoped_lock hold(m_mutex);
         if (Piece*& first = m_free[size_class(size)])
             return std::exchange(first, first->next);

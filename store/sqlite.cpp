@@ -57,7 +57,7 @@ struct Connection::State {
         return {};
     }
 
-    Result<Compiled*> take(std::string_view sql);
+    Result<Compiled*> statement(std::string_view sql);
     Result<std::unique_ptr<Compiled>> compile(std::string_view sql);
     void drop_oldest();
     void give_back(Compiled* compiled);
@@ -92,7 +92,7 @@ Result<std::unique_ptr<Compiled>> Connection::State::compile(std::string_view sq
 
 /// Returns a statement that is ready to run. If it is already running further up the stack, it is compiled a
 /// second time.
-Result<Compiled*> Connection::State::take(std::string_view sql) {
+Result<Compiled*> Connection::State::statement(std::string_view sql) {
     auto known = statements.find(sql);
     if (known != statements.end() && !known->second->in_use) {
         known->second->in_use = true;
@@ -201,7 +201,7 @@ void Connection::rollback() {
 Result<Statement> Statement::prepare(Connection::State& connection, std::string_view sql,
                                      int parameter_count) {
     TRY(connection.check_transaction());
-    Statement statement(connection, *TRY(connection.take(sql)));
+    Statement statement(connection, *TRY(connection.statement(sql)));
     int expected = sqlite3_bind_parameter_count(statement.m_compiled->statement);
     if (expected != parameter_count)
         return std::unexpected(Error(SQLITE_RANGE, fmt::format("{} parameters for a statement that takes {}",

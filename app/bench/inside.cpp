@@ -57,7 +57,7 @@ int measure_inside(int count, char** arguments) {
     const auto before = prefs::load(account_folder());
     {
         Program program({.server = server, .data_folder = account_folder()},
-                        Instance::take(account_folder()));
+                        Instance::acquire(account_folder()));
         program.start();
         Used window(shown_window());
         window.rest();

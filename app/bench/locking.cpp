@@ -94,7 +94,7 @@ int measure_locking(int count, char** arguments) {
     prepare_windows();
     const Pin account_has_one;
     Program program({.server = arguments[2], .data_folder = account_folder()},
-                    Instance::take(account_folder()));
+                    Instance::acquire(account_folder()));
     program.start();
     Used window(shown_window("lock"));
     std::vector<double> locking, unlocking;

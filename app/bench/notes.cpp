@@ -104,7 +104,7 @@ int measure_notes(int count, char** arguments) {
     const auto open = [&](const char* person) {
         auto program =
             std::make_unique<Program>(StartOptions{.server = arguments[2], .data_folder = folder(person)},
-                                      Instance::take(folder(person)));
+                                      Instance::acquire(folder(person)));
         program->start();
         return program;
     };

@@ -143,7 +143,7 @@ int measure_photos(int count, char** arguments) {
     const auto chat = make_account_with_photos();
     prepare_windows();
     Program program({.server = arguments[2], .data_folder = account_with_photos()},
-                    Instance::take(account_with_photos()));
+                    Instance::acquire(account_with_photos()));
     program.start();
     Used window(shown_window());
     window.rest();

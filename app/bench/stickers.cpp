@@ -144,7 +144,7 @@ int measure_stickers(int count, char** arguments) {
     const QGuiApplication application(count, arguments);
     make_account_with_stickers();
     prepare_windows();
-    Program program({.server = arguments[2], .data_folder = folder()}, Instance::take(folder()));
+    Program program({.server = arguments[2], .data_folder = folder()}, Instance::acquire(folder()));
     program.start();
     Used window(shown_window());
     window.rest();

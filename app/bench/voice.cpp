@@ -122,7 +122,7 @@ double time_to_play(Used& window, const std::string& note) {
     const auto place = middle_of(window.element("voice-" + QString::fromStdString(note)));
     return time_until([&] { window.hand().click(place); },
                       [&] {
-                          const auto playing = sound_player().note();
+                          const auto playing = sound_player().voice_note();
                           return playing && playing->file == note && playing->position > 0;
                       });
 }
@@ -143,7 +143,7 @@ void measure_playing(Used& window) {
     time_until([] {},
                [&] {
                    most = std::max(most, whole_memory());
-                   return sound_player().note()->position > 3;
+                   return sound_player().voice_note()->position > 3;
                });
     print("  memory of the whole program while that plays", most, "MB", "150 at most");
     window.hand().click(middle_of(window.element("voice-" + QString(hour))));
@@ -154,7 +154,7 @@ void measure_trap(Used& window) {
     const auto place = middle_of(window.element("voice-" + QString(trap)));
     print("190 MB of tiny pieces from a stranger: longest stop",
           longest_stop(20s, [&] { window.hand().click(place); }), "ms", "50 at most");
-    VERIFY(sound_player().note());
+    VERIFY(sound_player().voice_note());
     print("  the most memory that it took", most_memory(), "MB", "1200 at most");
     window.hand().click(place);
 }
@@ -187,7 +187,7 @@ int measure_voice(int count, char** arguments) {
     TestSoundServer sound;
     const QGuiApplication application(count, arguments);
     prepare_windows();
-    Program program({.server = arguments[2], .data_folder = folder()}, Instance::take(folder()));
+    Program program({.server = arguments[2], .data_folder = folder()}, Instance::acquire(folder()));
     program.start();
     Used window(shown_window());
     window.rest();

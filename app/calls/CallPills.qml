@@ -15,7 +15,7 @@ Column {
     CallPill {
         objectName: "call-status"
         anchors.horizontalCenter: parent.horizontalCenter
-        opacity: pills.state.away ? 1 : pills.statusOpacity
+        opacity: pills.state.reconnecting ? 1 : pills.statusOpacity
         verticalPadding: 5
         spacing: 6
         color: Qt.rgba(0, 0, 0, 0.4)
@@ -39,7 +39,7 @@ Column {
             width: Math.min(implicitWidth, pills.width - 60)
             text: {
                 const state = pills.state;
-                if (state.away)
+                if (state.reconnecting)
                     return "Connection lost. Reconnecting…";
                 if (state.server)
                     return `${state.others + 1} in call · encrypted${state.host ? " · You're the host" : ""}`;

@@ -16,7 +16,7 @@ CallBar {
     readonly property bool tellsPeople: !state.server && state.onAir && !state.lacksMicrophone
 
     readonly property string status: {
-        if (state.away)
+        if (state.reconnecting)
             return "Connection lost. Reconnecting…";
         if (state.onAir && state.lacksMicrophone)
             return "No mic: nobody hears you";

@@ -37,7 +37,7 @@ public:
     explicit CallStage(Messenger& messenger) : m_messenger(&messenger) {}
 
     void show_call(const Call& call);
-    void take(const events::MediaChanged& media);
+    void on(const events::MediaChanged& media);
 
     bool expanded() const { return m_expanded; }
     void set_expanded(bool expanded);

@@ -67,7 +67,7 @@ void CallTiles::show_call(const Call& call) {
 }
 
 /// The level rises at once and falls slowly, so that the ring around a face doesn't flicker between words.
-void CallTiles::take(const events::Levels& levels) {
+void CallTiles::on(const events::Levels& levels) {
     constexpr float while_speaking = 0.25F;
     constexpr double fall = 0.7;
     constexpr double silence = 0.03;
@@ -85,11 +85,9 @@ void CallTiles::take(const events::Levels& levels) {
     show_voices();
 }
 
-void CallTiles::take(const events::Speaking& speaking) {
-    m_voices[speaking.peer].speaking = speaking.speaking;
-}
+void CallTiles::on(const events::Speaking& speaking) { m_voices[speaking.peer].speaking = speaking.speaking; }
 
-void CallTiles::take(const events::Caption& caption) {
+void CallTiles::on(const events::Caption& caption) {
     if (caption.text.empty()) {
         m_captions.erase(caption.peer);
     } else {

@@ -57,9 +57,9 @@ public:
     CallTiles(QString account, QString name);
 
     void show_call(const Call& call);
-    void take(const events::Levels& levels);
-    void take(const events::Speaking& speaking);
-    void take(const events::Caption& caption);
+    void on(const events::Levels& levels);
+    void on(const events::Speaking& speaking);
+    void on(const events::Caption& caption);
 
     const CallTile* find(const QString& peer) const;
 

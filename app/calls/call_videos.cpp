@@ -72,12 +72,12 @@ void CallVideos::ask() {
             wish.frame = wish.video->newer_than(wish.known, wish.room);
         on_window_thread([self, wishes = std::move(wishes)]() mutable {
             if (self)
-                self->take(std::move(wishes));
+                self->show(std::move(wishes));
         });
     });
 }
 
-void CallVideos::take(std::vector<Wish> wishes) {
+void CallVideos::show(std::vector<Wish> wishes) {
     m_asking = false;
     for (Wish& wish : wishes) {
         if (wish.frame && wish.view && wish.view->peer() == wish.peer)

@@ -29,7 +29,7 @@ public:
 private:
     struct Wish;
     void ask();
-    void take(std::vector<Wish> wishes);
+    void show(std::vector<Wish> wishes);
 
     Find m_find;
     std::vector<VideoView*> m_views;

@@ -36,7 +36,7 @@ Calls::Calls(AppModel& app, bool scripted) : m_app(&app), m_scripted(scripted) {
     app.follow(this, [this](const events::MicChanged&) { read(); });
     app.follow(this, [this](const events::MediaChanged&) { read(); });
     app.follow(this, [this](const events::CallNotice&) { read(); });
-    app.follow(this, [this](const events::CallEnded& end) { take(end); });
+    app.follow(this, [this](const events::CallEnded& end) { on(end); });
     app.follow(this, [this](const events::VoiceChannelChanged&) {
         read_voice_channel();
         read();
@@ -120,7 +120,7 @@ void Calls::update_ring() {
         sound_player().stop_ring();
 }
 
-void Calls::take(const events::CallEnded& end) {
+void Calls::on(const events::CallEnded& end) {
     if (end.call == m_decided)
         m_decided.clear();
     // A call may end before it was ever shown, for example because the other person is busy.

@@ -95,7 +95,7 @@ Q_SIGNALS:
 private:
     void begin(const QString& chat, const std::function<Operation<>(Messenger&, std::string)>& call,
                QString (*failure)(const MessengerError&));
-    void take(const events::CallEnded& end);
+    void on(const events::CallEnded& end);
     void read();
     void read_all();
     void read_voice_channel();

@@ -49,12 +49,12 @@ template <class Event, class Callback> void RunningCall::follow(Callback callbac
 /// Follows the events that change more than the call's record. The owner of this object reads the record
 /// itself.
 void RunningCall::follow_events() {
-    follow<events::Levels>([this](const auto& levels) { m_tiles.take(levels); });
-    follow<events::Speaking>([this](const auto& speaking) { m_tiles.take(speaking); });
-    follow<events::Caption>([this](const auto& caption) { m_tiles.take(caption); });
-    follow<events::MediaChanged>([this](const auto& media) { m_stage.take(media); });
-    follow<events::Watching>([this](const auto& watching) { m_screen_share.take(watching); });
-    follow<events::CallNotice>([this](const auto& notice) { take(notice); });
+    follow<events::Levels>([this](const auto& levels) { m_tiles.on(levels); });
+    follow<events::Speaking>([this](const auto& speaking) { m_tiles.on(speaking); });
+    follow<events::Caption>([this](const auto& caption) { m_tiles.on(caption); });
+    follow<events::MediaChanged>([this](const auto& media) { m_stage.on(media); });
+    follow<events::Watching>([this](const auto& watching) { m_screen_share.on(watching); });
+    follow<events::CallNotice>([this](const auto& notice) { on(notice); });
     follow<events::CallChat>([this](const auto&) { read_chat_soon(); });
     follow<events::CallFile>([this](const auto&) { read_chat_soon(); });
 }
@@ -95,7 +95,7 @@ void RunningCall::show_state() {
     state.in_chat = m_call.conversation.has_value();
     state.host = m_call.host;
     state.locked = m_call.locked;
-    state.away = m_call.away;
+    state.reconnecting = m_call.reconnecting;
     state.mic = m_call.mic;
     state.lacks_microphone = m_call.lacks_microphone;
     state.camera = m_call.camera;
@@ -109,7 +109,7 @@ void RunningCall::show_state() {
     Q_EMIT stateChanged();
 }
 
-void RunningCall::take(const events::CallNotice& notice) {
+void RunningCall::on(const events::CallNotice& notice) {
     if (const QString loss = call_texts::loss(notice.code); !loss.isEmpty()) {
         if (m_scripted)
             report({{"call-lost", notice.code}});

@@ -24,7 +24,7 @@ struct CallState {
     Q_PROPERTY(bool inChat MEMBER in_chat)
     Q_PROPERTY(bool host MEMBER host)
     Q_PROPERTY(bool locked MEMBER locked)
-    Q_PROPERTY(bool away MEMBER away)
+    Q_PROPERTY(bool reconnecting MEMBER reconnecting)
     Q_PROPERTY(bool mic MEMBER mic)
     Q_PROPERTY(bool camera MEMBER camera)
     Q_PROPERTY(bool screen MEMBER screen)
@@ -47,7 +47,7 @@ public:
     bool in_chat = false; ///< it was started from a chat
     bool host = false;
     bool locked = false;
-    bool away = false; ///< the connection was lost and is being re-established
+    bool reconnecting = false; ///< the connection was lost and is being re-established
     bool mic = true;
     bool camera = false;
     bool screen = false;
@@ -124,7 +124,7 @@ Q_SIGNALS:
 private:
     template <class Event, class Callback> void follow(Callback callback);
     void follow_events();
-    void take(const events::CallNotice& notice);
+    void on(const events::CallNotice& notice);
     /// Waits a moment to combine changes, because each reading loads all lines again.
     void read_chat_soon();
     void read_chat();

@@ -79,7 +79,7 @@ void ScreenShare::show_call(const Call& call) {
     show_viewers();
 }
 
-void ScreenShare::take(const events::Watching& watching) {
+void ScreenShare::on(const events::Watching& watching) {
     if (watching.watching)
         m_closed_by.erase(watching.peer);
     else

@@ -83,7 +83,7 @@ public:
     const std::map<std::string, PeerStats>& stats() const { return m_stats; }
 
     void show_call(const Call& call);
-    void take(const events::Watching& watching);
+    void on(const events::Watching& watching);
 
     /// Loads what can be shared: names come first, pictures as they are ready.
     Q_INVOKABLE void look();

@@ -11,10 +11,10 @@ Menu {
     property var item
     // The selected part of the message's text.
     property string selectedText
-    readonly property bool isNote: item?.isNote ?? false
+    readonly property bool isEvent: item?.isEvent ?? false
     // Whether others would see what the user does with the message: notes exist only here, and nobody hears from people
     // who have left the group.
-    readonly property bool isHeard: !view.group.left && !isNote
+    readonly property bool isHeard: !view.group.left && !isEvent
 
     // Files can't be taken out of a secret chat.
     readonly property bool canTakeFile: !view.secret && (item?.file?.here ?? false)
@@ -86,7 +86,7 @@ Menu {
     }
     MenuItem {
         objectName: "menu-copy"
-        visible: !menu.isNote && (menu.item?.canCopy ?? false)
+        visible: !menu.isEvent && (menu.item?.canCopy ?? false)
         text: "Copy"
         symbol: "copy"
         onTriggered: menu.selectedText !== "" ? menu.view.actions.copyText(menu.selectedText) : menu.view.actions.copy(menu.item)
@@ -107,7 +107,7 @@ Menu {
     }
     MenuItem {
         objectName: "menu-todo"
-        visible: !menu.isNote
+        visible: !menu.isEvent
         text: "Add as To-do"
         symbol: "list-todo"
         onTriggered: menu.view.actions.addAsTodo(menu.item)
@@ -151,7 +151,7 @@ Menu {
         onTriggered: menu.view.files.fetch(menu.item.file)
     }
     MenuSeparator {
-        visible: !menu.isNote
+        visible: !menu.isEvent
     }
     MenuItem {
         objectName: "menu-select"

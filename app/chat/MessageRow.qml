@@ -32,12 +32,12 @@ Item {
     readonly property real leastHeight: item.readers ? 38 : item.startsGroup ? 35 : 0
     readonly property real lineOfState: item.readers ? 20 : state.height
 
-    implicitHeight: item.isNote ? day.height + 26 : contentTop + 3 + (narrow ? content.height + lineOfState : Math.max(content.height, leastHeight))
+    implicitHeight: item.isEvent ? day.height + 26 : contentTop + 3 + (narrow ? content.height + lineOfState : Math.max(content.height, leastHeight))
     Accessible.role: Accessible.ListItem
     Accessible.name: item.spoken
 
     Rectangle {
-        visible: message.marked || (message.hovered && !message.item.isNote)
+        visible: message.marked || (message.hovered && !message.item.isEvent)
         anchors.fill: parent
         anchors.topMargin: message.messageTop
         color: message.marked ? Qt.alpha(Theme.orange, 0.18) : Theme.fillFaint
@@ -52,7 +52,7 @@ Item {
         }
     }
     Loader {
-        active: message.item.isNote
+        active: message.item.isEvent
         y: day.height
         width: parent.width
         height: 26
@@ -60,7 +60,7 @@ Item {
             Icon {
                 x: note.x - 16
                 anchors.verticalCenter: parent.verticalCenter
-                name: message.item.noteSymbol
+                name: message.item.eventSymbol
                 size: 11
                 color: Theme.textSecondary
             }
@@ -69,7 +69,7 @@ Item {
                 x: (parent.width - width + 16) / 2
                 width: Math.min(implicitWidth, parent.width - 48)
                 anchors.verticalCenter: parent.verticalCenter
-                text: message.item.note
+                text: message.item.eventText
                 wrap: false
             }
         }
@@ -84,7 +84,7 @@ Item {
     }
     Column {
         id: content
-        visible: !message.item.isNote
+        visible: !message.item.isEvent
         x: message.contentLeft + 44
         y: message.contentTop
         width: message.width - x - (message.narrow ? 10 : 110)
@@ -121,7 +121,7 @@ Item {
     }
     MessageState {
         id: state
-        visible: !message.item.isNote
+        visible: !message.item.isEvent
         anchors.right: parent.right
         anchors.rightMargin: message.narrow ? 10 : 16
         // Level with the author's name, or with the text if there is no name.

@@ -12,7 +12,7 @@ Rectangle {
 
     parent: row
     // In a group that the user has left, nobody would see a reaction or a reply.
-    visible: row !== null && !row.selecting && !row.item.isNote && !row.view.group.left
+    visible: row !== null && !row.selecting && !row.item.isEvent && !row.view.group.left
     // Next to the time, which is below the text in a narrow chat.
     x: (row?.width ?? 0) - width - (row?.narrow ? 10 : 108)
     // If the beginning of a long message is out of view, the buttons stay at the top edge.

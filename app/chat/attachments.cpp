@@ -141,10 +141,10 @@ bool Attachments::canPaste() const {
 
 bool Attachments::paste() {
     const QMimeData* copied = QGuiApplication::clipboard()->mimeData();
-    return copied && take(*copied);
+    return copied && paste(*copied);
 }
 
-bool Attachments::take(const QMimeData& copied) {
+bool Attachments::paste(const QMimeData& copied) {
     // Checks for files first, because copied files also come with a text.
     Paths paths;
     for (const QUrl& file : copied.urls()) {

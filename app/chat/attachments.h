@@ -41,7 +41,7 @@ public:
     /// Takes what is on the clipboard, unless it is ordinary text. Returns false if it should be pasted as
     /// usual.
     Q_INVOKABLE bool paste();
-    bool take(const QMimeData& copied);
+    bool paste(const QMimeData& copied);
     /// Sends a text that is too long for a message as a file.
     void send_as_file(const QString& text);
     /// Closes the send box and returns its text to the composer. Returns false if it wasn't open.

@@ -20,7 +20,7 @@ void ChatFind::set_text(const QString& text) {
     m_text = text;
     m_hits.clear();
     m_stays = false;
-    take(loaded_hits());
+    set_hits(loaded_hits());
     search_everything();
 }
 
@@ -94,7 +94,7 @@ void ChatFind::search_everything() {
                   auto hits = loaded_hits();
                   if (found)
                       hits.insert(hits.end(), found->begin(), found->end());
-                  take(std::move(hits));
+                  set_hits(std::move(hits));
               });
 }
 
@@ -104,7 +104,7 @@ std::vector<MessageCursor> ChatFind::loaded_hits() {
     if (wanted.empty())
         return hits;
     for (const ChatItem& item : m_view->messages()->items())
-        if (!item.is_note() && folded(*item.message).contains(wanted))
+        if (!item.is_event() && folded(*item.message).contains(wanted))
             hits.push_back(item.cursor());
     return hits;
 }
@@ -121,7 +121,7 @@ const std::string& ChatFind::folded(const MessageEntry& message) {
     return known.folded;
 }
 
-void ChatFind::take(std::vector<MessageCursor> hits) {
+void ChatFind::set_hits(std::vector<MessageCursor> hits) {
     std::ranges::sort(hits, std::ranges::greater());
     const auto repeated = std::ranges::unique(hits);
     hits.erase(repeated.begin(), repeated.end());

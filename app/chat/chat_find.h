@@ -68,7 +68,7 @@ private:
     void search_everything();
     std::vector<MessageCursor> loaded_hits();
     const std::string& folded(const MessageEntry& message);
-    void take(std::vector<MessageCursor> hits);
+    void set_hits(std::vector<MessageCursor> hits);
     void go_to_current();
 
     ChatView* m_view;

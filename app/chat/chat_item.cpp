@@ -18,12 +18,12 @@ using locale::DateStyle;
 constexpr std::int64_t group_time = 300'000;
 
 /// Notes about events in the chat have no author.
-bool is_note(const MessageEntry& message) { return traits_of(message.kind).is_note; }
+bool is_event(const MessageEntry& message) { return traits_of(message.kind).is_event; }
 
 QDate day_of(std::int64_t time) { return QDateTime::fromMSecsSinceEpoch(time).date(); }
 
 bool continues(const MessageEntry& above, const MessageEntry& message) {
-    return !is_note(above) && above.author == message.author && message.ts - above.ts <= group_time &&
+    return !is_event(above) && above.author == message.author && message.ts - above.ts <= group_time &&
            !message.forwarded_from;
 }
 
@@ -95,15 +95,15 @@ QString ChatItem::text() const {
     return text;
 }
 
-bool ChatItem::is_note() const { return velmo::is_note(*message); }
+bool ChatItem::is_event() const { return velmo::is_event(*message); }
 
-QString ChatItem::note() const {
+QString ChatItem::event_text() const {
     // Keeps the note left-to-right, even when it begins with a right-to-left name.
     constexpr QChar rightwards(0x200E);
     return rightwards + QString::fromStdString(message->text.value_or(""));
 }
 
-QString ChatItem::note_symbol() const { return message->kind == MessageKind::Call ? "phone" : "info"; }
+QString ChatItem::event_symbol() const { return message->kind == MessageKind::Call ? "phone" : "info"; }
 
 QString ChatItem::author_name() const {
     return name_or(message->author_name, message->mine ? "You" : "Unknown");
@@ -144,8 +144,8 @@ QString ChatItem::edited() const {
 }
 
 QString ChatItem::spoken_content() const {
-    if (is_note())
-        return note();
+    if (is_event())
+        return event_text();
     QStringList parts;
     if (message->forwarded_from)
         parts += "forwarded from " + in_its_own_direction(forwarded_from());
@@ -160,7 +160,7 @@ QString ChatItem::spoken_content() const {
 
 QString ChatItem::spoken() const {
     QStringList parts{day, spoken_content()};
-    if (!is_note()) {
+    if (!is_event()) {
         parts += {time(), edited(), spoken_status(message->status)};
         for (const ReactionGroup& group : message->reactions)
             parts += QString("%1 %2").arg(QString::fromStdString(group.emoji)).arg(group.authors.size());
@@ -196,14 +196,14 @@ QVariantList ChatItem::reactions() const {
     return reactions;
 }
 
-bool ChatItem::can_reply() const { return !is_note() && message->kind != MessageKind::Other; }
+bool ChatItem::can_reply() const { return !is_event() && message->kind != MessageKind::Other; }
 
 bool ChatItem::can_edit() const {
     return message->mine && has_text() && traits_of(message->kind).is_editable;
 }
 
 bool ChatItem::can_forward() const {
-    return traits_of(message->kind).can_be_sent_on &&
+    return traits_of(message->kind).can_be_forwarded &&
            (message->file ? ChatFile{message}.is_here() : has_text());
 }
 
@@ -214,7 +214,7 @@ bool ChatItem::operator==(const ChatItem& other) const {
 
 ChatItem item_below(const ChatItem* above, std::shared_ptr<const MessageEntry> message) {
     const bool starts_day = !above || day_of(above->message->ts) != day_of(message->ts);
-    const bool starts_group = !is_note(*message) && (starts_day || !continues(*above->message, *message));
+    const bool starts_group = !is_event(*message) && (starts_day || !continues(*above->message, *message));
     const QString day = starts_day ? label_of_day(message->ts) : QString();
     return {.message = std::move(message), .day = day, .starts_group = starts_group};
 }

@@ -43,9 +43,9 @@ struct ChatItem {
     /// For the user's own messages in a group.
     Q_PROPERTY(QVariant readers READ readers)
     /// Whether it only describes an event in the chat.
-    Q_PROPERTY(bool isNote READ is_note)
-    Q_PROPERTY(QString note READ note)
-    Q_PROPERTY(QString noteSymbol READ note_symbol)
+    Q_PROPERTY(bool isEvent READ is_event)
+    Q_PROPERTY(QString eventText READ event_text)
+    Q_PROPERTY(QString eventSymbol READ event_symbol)
 
     Q_PROPERTY(QString author READ author)
     Q_PROPERTY(QString authorName READ author_name)
@@ -99,9 +99,9 @@ public:
     QVariant readers() const {
         return message->receipts ? QVariant::fromValue(ChatReaders{message}) : QVariant();
     }
-    bool is_note() const;
-    QString note() const;
-    QString note_symbol() const;
+    bool is_event() const;
+    QString event_text() const;
+    QString event_symbol() const;
 
     QString author() const { return QString::fromStdString(message->author); }
     QString author_name() const;

@@ -203,7 +203,7 @@ void ChatView::reload() {
 bool ChatView::has_new_own_message() {
     const auto before = std::exchange(m_newest, m_messages->newest());
     const auto place = [](const MessageEntry& message) { return std::tie(message.ts, message.id); };
-    return m_newest && m_newest->mine && !item_below(nullptr, m_newest).is_note() &&
+    return m_newest && m_newest->mine && !item_below(nullptr, m_newest).is_event() &&
            (!before || place(*before) < place(*m_newest));
 }
 
@@ -263,7 +263,7 @@ void ChatView::scroll_to_end() {
 std::optional<QPointF> ChatView::place_of_newest(bool mine) const {
     const auto& items = m_messages->items();
     const auto newest = std::ranges::find_if(items | std::views::reverse, [mine](const ChatItem& item) {
-        return !item.is_note() && item.mine() == mine;
+        return !item.is_event() && item.mine() == mine;
     });
     const QQuickItem* row =
         newest == items.rend() ? nullptr : m_list->item_of(static_cast<int>(items.rend() - newest) - 1);

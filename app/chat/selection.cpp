@@ -41,7 +41,7 @@ QStringList Selection::messages() const {
 
 bool Selection::can_delete_for_everyone() const {
     return !m_items.empty() && !m_view->group()->left() &&
-           std::ranges::all_of(m_items, [](const ChatItem& item) { return item.mine() && !item.is_note(); });
+           std::ranges::all_of(m_items, [](const ChatItem& item) { return item.mine() && !item.is_event(); });
 }
 
 QStringList Selection::forwardable() const {

@@ -41,7 +41,7 @@ Page {
                 Hint {
                     objectName: "qr-note"
                     visible: text !== ""
-                    text: code.note
+                    text: code.outcome
                     color: Theme.accent
                     horizontalAlignment: Text.AlignHCenter
                     Layout.fillWidth: true

@@ -27,10 +27,10 @@ void OneTimeCode::check() {
             return;
         break;
     case OneTimeLink::Used:
-        m_note = "The last code was used. This is a new one.";
+        m_outcome = "The last code was used. This is a new one.";
         break;
     case OneTimeLink::RanOut: // for example while the PC slept
-        m_note = "The last code ran out. This is a new one.";
+        m_outcome = "The last code ran out. This is a new one.";
         break;
     }
     renew();
@@ -55,7 +55,7 @@ void OneTimeCode::take_redeemed(const QString& account) {
     const auto person = views::person(m_app->messenger(), account.toStdString());
     const QString name = one_line(person ? person->display_name : "");
     const QString shown = name.isEmpty() ? "someone" : in_its_own_direction(name);
-    m_note = QString("%1 used the last code. This is a new one.").arg(shown);
+    m_outcome = QString("%1 used the last code. This is a new one.").arg(shown);
     renew();
     Q_EMIT used(shown);
 }

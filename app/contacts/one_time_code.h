@@ -16,13 +16,13 @@ class OneTimeCode : public QObject, public QQmlParserStatus {
     /// Empty until there is one.
     Q_PROPERTY(QString link READ link NOTIFY changed)
     /// What happened to the previous link; empty if nothing did.
-    Q_PROPERTY(QString note READ note NOTIFY changed)
+    Q_PROPERTY(QString outcome READ outcome NOTIFY changed)
 
 public:
     explicit OneTimeCode(QObject* parent = nullptr);
 
     const QString& link() const { return m_link; }
-    const QString& note() const { return m_note; }
+    const QString& outcome() const { return m_outcome; }
 
 Q_SIGNALS:
     void changed();
@@ -39,7 +39,7 @@ private:
 
     AppModel* m_app = nullptr;
     QString m_link;
-    QString m_note;
+    QString m_outcome;
     QElapsedTimer m_age;
     bool m_renewing = false;
     QTimer m_check;

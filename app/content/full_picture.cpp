@@ -57,10 +57,10 @@ void FullPicture::load() {
     if (has_all || (wanted.width() <= m_asked.width() && wanted.height() <= m_asked.height()))
         return;
     m_asked = wanted;
-    m_pictures->show(this, m_file.view(), wanted, [this](const FilePicture& picture) { take(picture); });
+    m_pictures->show(this, m_file.view(), wanted, [this](const FilePicture& picture) { on_loaded(picture); });
 }
 
-void FullPicture::take(const FilePicture& picture) {
+void FullPicture::on_loaded(const FilePicture& picture) {
     if (picture.still.isNull())
         return;
     m_full_size = picture.size;

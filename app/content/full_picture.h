@@ -59,7 +59,7 @@ private:
     /// The scale at which the whole picture fits.
     qreal fit() const;
     void load();
-    void take(const FilePicture& picture);
+    void on_loaded(const FilePicture& picture);
     void show(const QImage& image);
 
     FilePictures* m_pictures = nullptr;

@@ -72,7 +72,7 @@ void VoicePlayer::play(const QString& file, VoiceNote note) {
 void VoicePlayer::stop() {
     if (m_playing.isEmpty())
         return;
-    if (const auto note = sound_player().note(); note && note->file == m_playing.toStdString()) {
+    if (const auto note = sound_player().voice_note(); note && note->file == m_playing.toStdString()) {
         m_stopped[m_playing] = note->position;
         sound_player().stop_note();
     }
@@ -80,7 +80,7 @@ void VoicePlayer::stop() {
 }
 
 void VoicePlayer::look() {
-    const auto note = sound_player().note();
+    const auto note = sound_player().voice_note();
     m_playing = note && !note->failed ? QString::fromStdString(note->file) : QString();
     m_position = note ? note->position : 0;
     if (m_playing.isEmpty())

@@ -20,11 +20,11 @@ void WritingStyle::follow() {
     if (!m_text || m_line_height == 0)
         return;
     setDocument(m_text->textDocument());
-    connect(document(), &QTextDocument::contentsChange, this, &WritingStyle::note_change,
+    connect(document(), &QTextDocument::contentsChange, this, &WritingStyle::add_change,
             Qt::UniqueConnection);
     connect(document(), &QTextDocument::contentsChanged, this, &WritingStyle::set_paragraphs,
             Qt::UniqueConnection);
-    note_change(0, 0, document()->characterCount());
+    add_change(0, 0, document()->characterCount());
     set_paragraphs();
 }
 
@@ -36,7 +36,7 @@ void WritingStyle::highlightBlock(const QString& paragraph) {
 /// Joins the formatting to the edit that caused it, so that both are undone together. Text that has just been
 /// set has nothing to undo.
 void WritingStyle::set_paragraphs() {
-    const auto changed = m_change.take(*document());
+    const auto changed = m_change.pop(*document());
     if (!changed)
         return;
     std::vector<std::pair<QTextBlock, QTextBlockFormat>> changes;

@@ -25,7 +25,7 @@ protected:
 
 private:
     void follow();
-    void note_change(int place, int removed, int added) { m_change.add(place, removed, added); }
+    void add_change(int place, int removed, int added) { m_change.add(place, removed, added); }
     void set_paragraphs();
 
     QQuickTextDocument* m_text = nullptr;

@@ -27,10 +27,10 @@ void MovingPicture::read_next() {
         return;
     in_background(
         this, [animation = m_animation] { return animation->next(); },
-        [this](Frame frame) { take(std::move(frame)); });
+        [this](Frame frame) { set_next(std::move(frame)); });
 }
 
-void MovingPicture::take(Frame frame) {
+void MovingPicture::set_next(Frame frame) {
     m_reading = false;
     if (frame.picture.isNull())
         return;

@@ -27,7 +27,7 @@ private:
     using Frame = pictures::Animation::Frame;
 
     void read_next();
-    void take(Frame frame);
+    void set_next(Frame frame);
     void show_next();
 
     std::shared_ptr<pictures::Animation> m_animation; ///< used by one thread at a time

@@ -26,11 +26,11 @@ void GroupSync::follow(Group* group) {
 }
 
 void GroupSync::follow_app() {
-    connect(m_group->app(), &AppModel::syncChanged, this, &GroupSync::take);
+    connect(m_group->app(), &AppModel::syncChanged, this, &GroupSync::on_sync_changed);
     Q_EMIT changed();
 }
 
-void GroupSync::take(const QString& group) {
+void GroupSync::on_sync_changed(const QString& group) {
     if (group != m_group->chat())
         return;
     if (progress()->stage == Stage::Done)

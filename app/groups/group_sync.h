@@ -37,7 +37,7 @@ Q_SIGNALS:
 private:
     const events::SyncProgressChanged* progress() const;
     void follow_app();
-    void take(const QString& group);
+    void on_sync_changed(const QString& group);
     QString name_of_peer() const;
 
     Group* m_group = nullptr;

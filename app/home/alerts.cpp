@@ -55,8 +55,8 @@ Alerts::Alerts(Home& home, Notifications& desktop)
     : m_home(&home), m_desktop(&desktop), m_calls(home, desktop) {
     connect(&m_calls, &CallAlerts::followed, this, &Alerts::followed);
     connect(home.app(), &AppModel::messageArrived, this,
-            [this](const events::MessageArrived& message) { take(message); });
-    home.app()->follow(this, [this](const events::FileSaved& file) { take(file); });
+            [this](const events::MessageArrived& message) { on(message); });
+    home.app()->follow(this, [this](const events::FileSaved& file) { on(file); });
     connect(home.app(), &AppModel::chatsChanged, this, &Alerts::take_back_what_is_done);
     connect(home.app(), &AppModel::contactsChanged, this, &Alerts::take_back_what_is_done);
     connect(&home, &Home::visibleChatChanged, this, &Alerts::take_back_what_is_done);
@@ -74,7 +74,7 @@ Alerts::Alerts(Home& home, Notifications& desktop)
     });
 }
 
-void Alerts::take(const events::MessageArrived& message) {
+void Alerts::on(const events::MessageArrived& message) {
     const QString chat = QString::fromStdString(message.open);
     const ChatEntry* known = m_home->app()->chat(message.open);
     if (message.do_not_disturb || (known && known->muted) || (!message.request && is_seen(chat)))
@@ -94,7 +94,7 @@ void Alerts::take(const events::MessageArrived& message) {
     sound_player().play(OwnSound::Message);
 }
 
-void Alerts::take(const events::FileSaved& file) {
+void Alerts::on(const events::FileSaved& file) {
     const QString chat = QString::fromStdString(file.conversation);
     const ChatEntry* known = m_home->app()->chat(file.conversation);
     const bool do_not_disturb = m_home->app()->my_state() == PresenceDot::DoNotDisturb;

@@ -29,8 +29,8 @@ private:
         std::string message; ///< as long as it is in the chat; empty if it isn't about a message
         std::uint64_t number = 0;
     };
-    void take(const events::MessageArrived& message);
-    void take(const events::FileSaved& file);
+    void on(const events::MessageArrived& message);
+    void on(const events::FileSaved& file);
     void make_room();
     bool is_here(const std::string& message) const;
     bool is_seen(const QString& chat) const;

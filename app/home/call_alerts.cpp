@@ -28,8 +28,8 @@ Notification describe(const Messenger& messenger, const std::string& caller, con
 } // namespace
 
 CallAlerts::CallAlerts(Home& home, Notifications& desktop) : m_home(&home), m_desktop(&desktop) {
-    home.app()->follow(this, [this](const events::CallOffered& call) { take(call); });
-    home.app()->follow(this, [this](const events::MissedCall& call) { take(call); });
+    home.app()->follow(this, [this](const events::CallOffered& call) { on(call); });
+    home.app()->follow(this, [this](const events::MissedCall& call) { on(call); });
     home.app()->follow(
         this, [this](const events::CallEnded& call) { m_desktop->remove(tag_of(ringing, call.call)); });
     // The call was answered, for example in the window.
@@ -42,7 +42,7 @@ CallAlerts::CallAlerts(Home& home, Notifications& desktop) : m_home(&home), m_de
     });
 }
 
-void CallAlerts::take(const events::CallOffered& call) {
+void CallAlerts::on(const events::CallOffered& call) {
     // A picture across the whole window hides the call's bar.
     const bool seen = m_home->watched() && !m_home->picture().isValid() && !m_home->cropper()->is_shown();
     if (seen && !m_home->scripted())
@@ -58,7 +58,7 @@ void CallAlerts::take(const events::CallOffered& call) {
     show(alert, "call", call.call);
 }
 
-void CallAlerts::take(const events::MissedCall& call) {
+void CallAlerts::on(const events::MissedCall& call) {
     const ChatEntry* chat = m_home->app()->chat(call.conversation);
     if (chat && chat->muted)
         return;

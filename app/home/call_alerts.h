@@ -19,8 +19,8 @@ Q_SIGNALS:
     void followed(const QByteArray& activation_token);
 
 private:
-    void take(const events::CallOffered& call);
-    void take(const events::MissedCall& call);
+    void on(const events::CallOffered& call);
+    void on(const events::MissedCall& call);
     void show(const Notification& notification, const char* kind, const std::string& id);
 
     Home* m_home;

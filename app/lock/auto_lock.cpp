@@ -15,7 +15,7 @@ std::chrono::nanoseconds since_start() {
 
 } // namespace
 
-AutoLock::Decision AutoLock::take(Event event, const Situation& situation) {
+AutoLock::Decision AutoLock::decide(Event event, const Situation& situation) {
     if (event == Event::Back)
         return come_back(situation);
     if (!situation.pin || situation.locked || situation.in_call)

@@ -27,7 +27,7 @@ public:
         bool operator==(const Decision&) const = default;
     };
 
-    Decision take(Event event, const Situation& situation);
+    Decision decide(Event event, const Situation& situation);
 
     /// Simulates the passing of time, for scripts and tests.
     void let_time_pass(std::chrono::seconds time);

@@ -117,12 +117,12 @@ void LockScreen::submit() {
     m_opening = true;
     m_locksmith->run(
         this, [pin = m_pin](Vault& vault) { return vault.unlock_with_pin(text_of(pin.view())); },
-        [this](PinResult<UnlockedKeys> result) { take(std::move(result)); });
+        [this](PinResult<UnlockedKeys> result) { on(std::move(result)); });
     clear_digits();
     Q_EMIT changed();
 }
 
-void LockScreen::take(PinResult<UnlockedKeys> result) {
+void LockScreen::on(PinResult<UnlockedKeys> result) {
     if (result) {
         m_fingerprint.reset();
         if (m_scripted)
@@ -161,13 +161,12 @@ void LockScreen::askForFingerprint() {
     if (m_scripted)
         return report({{"hello", "asked"}});
     m_fingerprint = std::make_unique<FingerprintCheck>();
-    connect(m_fingerprint.get(), &FingerprintCheck::finished, this,
-            [this](Outcome outcome) { take(outcome); });
+    connect(m_fingerprint.get(), &FingerprintCheck::finished, this, [this](Outcome outcome) { on(outcome); });
     m_fingerprint->begin();
     Q_EMIT changed();
 }
 
-void LockScreen::take(Outcome outcome) {
+void LockScreen::on(Outcome outcome) {
     // Deleted later, since the check itself is calling this.
     m_fingerprint.release()->deleteLater();
     if (outcome == Outcome::Confirmed && !m_opening)

@@ -63,8 +63,8 @@ private:
     bool is_somebody_there() const { return m_watched && !m_away; }
     void take_presence(bool was_there);
     void clear_digits();
-    void take(PinResult<UnlockedKeys> result);
-    void take(FingerprintCheck::Outcome outcome);
+    void on(PinResult<UnlockedKeys> result);
+    void on(FingerprintCheck::Outcome outcome);
     void use_quick_key();
     void hand_over(const UnlockedKeys& keys);
     void wait_for(std::chrono::seconds time);

@@ -193,7 +193,7 @@ void AppModel::setMuted(const QString& chat, bool muted) {
 void AppModel::take_events() {
     std::optional<Event> event;
     for (int taken = 0; taken < most_at_once && (event = m_events->next()); ++taken) {
-        std::visit([this](const auto& content) { take(content); }, *event);
+        std::visit([this](const auto& content) { on(content); }, *event);
         Q_EMIT happened(*event);
     }
     read_changes();
@@ -201,13 +201,13 @@ void AppModel::take_events() {
         QMetaObject::invokeMethod(this, &AppModel::take_events, Qt::QueuedConnection);
 }
 
-void AppModel::take(const events::LinkState& event) {
+void AppModel::on(const events::LinkState& event) {
     m_link = static_cast<Link>(event.state);
     Q_EMIT linkChanged();
     Q_EMIT myStatusChanged();
 }
 
-void AppModel::take(const events::Presence& event) {
+void AppModel::on(const events::Presence& event) {
     for (ChatEntry& chat : m_chats) {
         if (chat.peer == event.account)
             chat.online = event.online;
@@ -215,18 +215,18 @@ void AppModel::take(const events::Presence& event) {
     Q_EMIT presenceChanged(QString::fromStdString(event.account));
 }
 
-void AppModel::take(const events::ContactStatus& event) {
+void AppModel::on(const events::ContactStatus& event) {
     Q_EMIT presenceChanged(QString::fromStdString(event.account));
 }
 
-void AppModel::take(const events::MyStatusChanged& event) {
+void AppModel::on(const events::MyStatusChanged& event) {
     m_my_status = event.status;
     Q_EMIT myStatusChanged();
 }
 
-void AppModel::take(const events::ConversationChanged& event) { m_changed_chats.insert(event.conversation); }
+void AppModel::on(const events::ConversationChanged& event) { m_changed_chats.insert(event.conversation); }
 
-void AppModel::take(const events::ConversationRemoved& event) {
+void AppModel::on(const events::ConversationRemoved& event) {
     m_changed_chats.erase(event.conversation);
     m_chats_changed |= std::erase_if(m_chats, [&](auto& chat) { return chat.id == event.conversation; }) > 0;
     m_invites_changed |= is_invitation(event.conversation);
@@ -236,11 +236,11 @@ void AppModel::take(const events::ConversationRemoved& event) {
     set_draft(QString::fromStdString(event.conversation), {});
 }
 
-void AppModel::take(const events::MessagesChanged& event) {
+void AppModel::on(const events::MessagesChanged& event) {
     Q_EMIT messagesChanged(QString::fromStdString(event.conversation));
 }
 
-void AppModel::take(const events::ContactsChanged& event) {
+void AppModel::on(const events::ContactsChanged& event) {
     m_changed_people.insert(event.account);
     for (const ChatEntry& chat : m_chats) {
         if (chat.peer == event.account)
@@ -248,31 +248,31 @@ void AppModel::take(const events::ContactsChanged& event) {
     }
 }
 
-void AppModel::take(const events::MyNameChanged&) {
+void AppModel::on(const events::MyNameChanged&) {
     m_my_name = QString::fromStdString(views::my_name(*m_messenger));
     Q_EMIT myNameChanged();
 }
 
-void AppModel::take(const events::Typing& event) {
+void AppModel::on(const events::Typing& event) {
     Q_EMIT typingChanged(QString::fromStdString(event.conversation));
 }
 
-void AppModel::take(const events::TypingStopped& event) {
+void AppModel::on(const events::TypingStopped& event) {
     Q_EMIT typingChanged(QString::fromStdString(event.conversation));
 }
 
-void AppModel::take(const events::MessageArrived& event) { m_arrived.push_back(event); }
+void AppModel::on(const events::MessageArrived& event) { m_arrived.push_back(event); }
 
-void AppModel::take(const events::PassRedeemed& event) {
+void AppModel::on(const events::PassRedeemed& event) {
     Q_EMIT passRedeemed(QString::fromStdString(event.account));
 }
 
-void AppModel::take(const events::SyncProgressChanged& event) {
+void AppModel::on(const events::SyncProgressChanged& event) {
     m_syncs.insert_or_assign(event.conversation, event);
     Q_EMIT syncChanged(QString::fromStdString(event.conversation));
 }
 
-void AppModel::take(const events::Refresh&) {
+void AppModel::on(const events::Refresh&) {
     read_everything();
     Q_EMIT myNameChanged();
     Q_EMIT linkChanged();

@@ -166,23 +166,23 @@ Q_SIGNALS:
 
 private:
     void take_events();
-    void take(const events::LinkState& event);
-    void take(const events::Presence& event);
-    void take(const events::ContactStatus& event);
-    void take(const events::MyStatusChanged& event);
-    void take(const events::ConversationChanged& event);
-    void take(const events::ConversationRemoved& event);
-    void take(const events::MessagesChanged& event);
-    void take(const events::ContactsChanged& event);
-    void take(const events::MyNameChanged& event);
-    void take(const events::Typing& event);
-    void take(const events::TypingStopped& event);
-    void take(const events::MessageArrived& event);
-    void take(const events::PassRedeemed& event);
-    void take(const events::SyncProgressChanged& event);
-    void take(const events::Refresh& event);
+    void on(const events::LinkState& event);
+    void on(const events::Presence& event);
+    void on(const events::ContactStatus& event);
+    void on(const events::MyStatusChanged& event);
+    void on(const events::ConversationChanged& event);
+    void on(const events::ConversationRemoved& event);
+    void on(const events::MessagesChanged& event);
+    void on(const events::ContactsChanged& event);
+    void on(const events::MyNameChanged& event);
+    void on(const events::Typing& event);
+    void on(const events::TypingStopped& event);
+    void on(const events::MessageArrived& event);
+    void on(const events::PassRedeemed& event);
+    void on(const events::SyncProgressChanged& event);
+    void on(const events::Refresh& event);
     /// Only those who follow() it need it.
-    void take(const auto& /*event*/) {}
+    void on(const auto& /*event*/) {}
 
     void read_everything();
     void read_chats();

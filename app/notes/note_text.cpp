@@ -190,7 +190,7 @@ void NoteText::changed() {
 }
 
 TextOp NoteText::read_edit() {
-    const auto changed = m_change.take(*m_document);
+    const auto changed = m_change.pop(*m_document);
     if (!changed)
         return {};
     const auto [start, end] = *changed;

@@ -13,7 +13,7 @@ void SharedNote::componentComplete() {
     if (!note)
         return log::warn("velmo::notes", "shared note: {}", note.error().message());
     m_note = std::move(*note);
-    m_text = std::make_unique<NoteText>(*m_field, [this](const TextOp& typed) { return take(typed); });
+    m_text = std::make_unique<NoteText>(*m_field, [this](const TextOp& typed) { return edit(typed); });
     m_text->load(m_note->text());
     read_people();
 
@@ -63,7 +63,7 @@ QString SharedNote::notice() const {
                : "";
 }
 
-bool SharedNote::take(const TextOp& typed) {
+bool SharedNote::edit(const TextOp& typed) {
     if (!m_note)
         return false;
     const auto taken = m_note->edit(typed);

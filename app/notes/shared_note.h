@@ -72,7 +72,7 @@ private:
     void componentComplete() override;
 
     void leave();
-    bool take(const TextOp& typed);
+    bool edit(const TextOp& typed);
     void take_in_edits();
     enum class Carets : std::uint8_t { Stay, Move };
     /// Stay: the user has only changed the text in front of them.

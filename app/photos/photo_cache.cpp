@@ -37,11 +37,11 @@ QImage PhotoCache::photo_of(const QString& identity) {
             const auto photo = views::photo(messenger, identity.toStdString());
             return photo ? pictures::read(photo->data, largest) : QImage();
         },
-        [this, identity, wish = m_wishes](const QImage& picture) { take(identity, wish, picture); }));
+        [this, identity, wish = m_wishes](const QImage& picture) { keep(identity, wish, picture); }));
     return {};
 }
 
-void PhotoCache::take(const QString& identity, int wish, const QImage& picture) {
+void PhotoCache::keep(const QString& identity, int wish, const QImage& picture) {
     const auto awaited = m_awaited.find(identity);
     if (awaited == m_awaited.end() || awaited->second != wish)
         return;

@@ -19,7 +19,7 @@ public:
     QImage photo_of(const QString& identity) override;
 
 private:
-    void take(const QString& identity, int wish, const QImage& picture);
+    void keep(const QString& identity, int wish, const QImage& picture);
     void forget(const QString& identity);
 
     AppModel* m_app;

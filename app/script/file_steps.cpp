@@ -61,7 +61,7 @@ Routine<StepResult> paste_image(Actor& actor, std::string path) {
     QMimeData copied;
     copied.setData(pictures::media_type(*format),
                    QByteArray(reinterpret_cast<const char*>((*content)->data()), std::ssize(**content)));
-    actor.chat()->attachments()->take(copied);
+    actor.chat()->attachments()->paste(copied);
     co_return {};
 }
 

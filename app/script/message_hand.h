@@ -11,7 +11,7 @@ namespace velmo {
 using Condition = std::function<bool(const ChatItem&)>;
 
 /// The chat's own lines can't be replied to or selected.
-inline bool is_message(const ChatItem& item) { return !item.is_note(); }
+inline bool is_message(const ChatItem& item) { return !item.is_event(); }
 inline bool is_mine(const ChatItem& item) { return is_message(item) && item.mine(); }
 inline bool is_theirs(const ChatItem& item) { return is_message(item) && !item.mine(); }
 

@@ -21,11 +21,11 @@ template <class T = void> class [[nodiscard]] Routine {
     struct Outcome {
         std::optional<T> value;
         void return_value(T result) { value.emplace(std::move(result)); }
-        T take() { return std::move(*value); }
+        T get() { return std::move(*value); }
     };
     struct NoOutcome {
         void return_void() {}
-        void take() {}
+        void get() {}
     };
     struct Ending {
         bool await_ready() const noexcept { return false; }
@@ -61,7 +61,7 @@ public:
         m_work.promise().caller = caller;
         return m_work;
     }
-    T await_resume() { return m_work.promise().take(); }
+    T await_resume() { return m_work.promise().get(); }
 
 private:
     explicit Routine(std::coroutine_handle<promise_type> work) : m_work(work) {}

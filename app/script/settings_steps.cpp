@@ -85,9 +85,9 @@ Routine<StepResult> use_tray(Actor& actor, std::string what) {
     else if (what == "quit")
         Q_EMIT window.tray().quitWanted();
     else if (what == "windows-locked")
-        attendance.take(AutoLock::Event::Away);
+        attendance.on(AutoLock::Event::Away);
     else if (what == "windows-back")
-        attendance.take(AutoLock::Event::Back);
+        attendance.on(AutoLock::Event::Back);
     else if (what == "long-ago")
         attendance.let_time_pass(std::chrono::seconds(61));
     co_return {};

@@ -17,7 +17,7 @@ struct FoldedText {
     explicit FoldedText(std::string_view original) : length(original.size()) {
         for (std::size_t at = 0; at < original.size();) {
             const Start start{folded.size(), at};
-            const auto character = utf8::take(original, at);
+            const auto character = utf8::next(original, at);
             text::append_folded(folded, character);
             // A vowel sign belongs to the letter before it.
             if (!text::is_vowel_sign(character))
@@ -47,7 +47,7 @@ std::vector<std::string> split_at_spaces(std::string_view text) {
     std::vector<std::string> pieces(1);
     for (std::size_t at = 0; at < text.size();) {
         const auto start = at;
-        if (!text::is_space(utf8::take(text, at)))
+        if (!text::is_space(utf8::next(text, at)))
             pieces.back() += text.substr(start, at - start);
         else if (!pieces.back().empty())
             pieces.emplace_back();

@@ -27,15 +27,15 @@ void SelfTest::start(const std::string& server, const std::filesystem::path& dat
     try {
         std::thread(job_for(
                         this, [server, data_folder] { return selftest::worker(server, data_folder); },
-                        [this](selftest::SelfTestSummary summary) { take(std::move(summary)); }))
+                        [this](selftest::SelfTestSummary summary) { finish(std::move(summary)); }))
             .detach();
     } catch (const std::system_error& error) {
         log::error("velmo::selftest", "self-test: no thread for it: {}", error.what());
-        take(selftest::stopped());
+        finish(selftest::stopped());
     }
 }
 
-void SelfTest::take(selftest::SelfTestSummary summary) {
+void SelfTest::finish(selftest::SelfTestSummary summary) {
     m_summary = std::move(summary);
     m_tick.stop();
     Q_EMIT changed();

@@ -36,7 +36,7 @@ public:
 
     /// Runs the checks in the background for the server at this address. The report is saved in the folder.
     void start(const std::string& server, const std::filesystem::path& data_folder);
-    void take(selftest::SelfTestSummary summary);
+    void finish(selftest::SelfTestSummary summary);
 
     Status exit_status() const;
     const std::optional<selftest::SelfTestSummary>& summary() const { return m_summary; }

@@ -129,7 +129,7 @@ Section {
                 objectName: "selftest-status"
                 anchors.verticalCenter: parent.verticalCenter
                 visible: text !== ""
-                text: section.home.pc.selfTestNote
+                text: section.home.pc.selfTestHint
                 font.pixelSize: Theme.Compact
                 Accessible.role: Accessible.AlertMessage
             }
@@ -137,6 +137,6 @@ Section {
     }
     Component.onCompleted: {
         updates.forgetStatus();
-        home.pc.forgetSelfTestNote();
+        home.pc.forgetSelfTestHint();
     }
 }

@@ -8,7 +8,7 @@ Section {
     required property ThisPc pc
 
     heading: "Server"
-    footnote: pc.serverNote
+    footnote: pc.serverHint
 
     SettingRow {
         label: "Host"
@@ -25,5 +25,5 @@ Section {
             }
         }
     }
-    Component.onCompleted: pc.forgetServerNote()
+    Component.onCompleted: pc.forgetServerHint()
 }

@@ -130,23 +130,23 @@ void ThisPc::openWebsite() const { open_link(QUrl(website())); }
 void ThisPc::setServerHost(const QString& typed) {
     const auto host = normalise_host_input(typed.toStdString());
     if (!host)
-        return note_server("That isn't a server's name.");
+        return show_server_hint("That isn't a server's name.");
     m_settings->change([&](Prefs& prefs) { prefs.server_host = *host; })
         .then(this, [this](const FileResult<void>& kept) {
-            note_server(kept ? "Takes effect the next time velmo opens." : "Couldn't change that.");
+            show_server_hint(kept ? "Takes effect the next time velmo opens." : "Couldn't change that.");
         });
 }
 
-void ThisPc::note_server(const QString& note) {
-    m_server_note = note;
+void ThisPc::show_server_hint(const QString& note) {
+    m_server_hint = note;
     Q_EMIT changed();
 }
 
 void ThisPc::runSelfTest() {
     if (m_scripted)
         report({{"selftest", "launched"}});
-    note_self_test(m_scripted || start_self_test() ? "The self-test opens in a window of its own."
-                                                   : "The self-test couldn't start.");
+    show_self_test_hint(m_scripted || start_self_test() ? "The self-test opens in a window of its own."
+                                                        : "The self-test couldn't start.");
 }
 
 bool ThisPc::start_self_test() const {
@@ -160,8 +160,8 @@ bool ThisPc::start_self_test() const {
     return false;
 }
 
-void ThisPc::note_self_test(const QString& note) {
-    m_self_test_note = note;
+void ThisPc::show_self_test_hint(const QString& note) {
+    m_self_test_hint = note;
     Q_EMIT changed();
 }
 

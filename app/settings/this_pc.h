@@ -23,12 +23,12 @@ class ThisPc : public QObject {
     Q_PROPERTY(QString serverHost READ server_host NOTIFY changed)
     Q_PROPERTY(QString usualServerHost READ usual_server_host CONSTANT)
     /// The result of changing the server host, as text for the user. Empty if there was no change.
-    Q_PROPERTY(QString serverNote READ server_note NOTIFY changed)
+    Q_PROPERTY(QString serverHint READ server_hint NOTIFY changed)
     /// The server host of this run.
     Q_PROPERTY(QString server READ server CONSTANT)
     Q_PROPERTY(QString website READ website CONSTANT)
     /// Whether the self-test could start, as text for the user. Empty if nobody has started it.
-    Q_PROPERTY(QString selfTestNote READ self_test_note NOTIFY changed)
+    Q_PROPERTY(QString selfTestHint READ self_test_hint NOTIFY changed)
 
 public:
     /// `settings` and `folder` are those of the main account. `server` is the address currently in use.
@@ -42,10 +42,10 @@ public:
     void set_tray(bool there);
     QString server_host() const;
     QString usual_server_host() const;
-    const QString& server_note() const { return m_server_note; }
+    const QString& server_hint() const { return m_server_hint; }
     const QString& server() const { return m_server; }
     QString website() const;
-    const QString& self_test_note() const { return m_self_test_note; }
+    const QString& self_test_hint() const { return m_self_test_hint; }
 
     /// Updates velmo's entry in the app menu, unless the user has removed it.
     void refresh_menu();
@@ -57,10 +57,10 @@ public:
     Q_INVOKABLE void setKeepsRunning(bool on);
     Q_INVOKABLE void setServerHost(const QString& typed);
     Q_INVOKABLE void openWebsite() const;
-    Q_INVOKABLE void forgetServerNote() { note_server({}); }
+    Q_INVOKABLE void forgetServerHint() { show_server_hint({}); }
     /// Starts the self-test as a separate velmo process with its own window.
     Q_INVOKABLE void runSelfTest();
-    Q_INVOKABLE void forgetSelfTestNote() { note_self_test({}); }
+    Q_INVOKABLE void forgetSelfTestHint() { show_self_test_hint({}); }
     /// Checks whether velmo still opens at login: the user may have changed that in the desktop's settings.
     Q_INVOKABLE void lookForLoginItem();
 
@@ -75,8 +75,8 @@ private:
     void run(std::function<Result(const ProgramEntries&)> work, std::function<void(const Result&)> then);
     void take_removal(const Outcome& removed);
     void take_addition(const Outcome& added);
-    void note_server(const QString& note);
-    void note_self_test(const QString& note);
+    void show_server_hint(const QString& note);
+    void show_self_test_hint(const QString& note);
     bool start_self_test() const;
 
     Settings* m_settings;
@@ -87,8 +87,8 @@ private:
     bool m_opens_at_login = false;
     bool m_has_tray = false;
     QString m_server;
-    QString m_server_note;
-    QString m_self_test_note;
+    QString m_server_hint;
+    QString m_self_test_hint;
     QThreadPool m_worker; ///< a single thread, so that files are written in the order of the user's changes
 };
 

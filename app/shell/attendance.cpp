@@ -40,7 +40,7 @@ Attendance::Attendance(Shell& shell, bool scripted) : m_shell(&shell), m_scripte
 
 void Attendance::follow_desktop() {
     m_away.emplace();
-    connect(&*m_away, &AwayWatch::changed, this, &Attendance::follow_away);
+    connect(&*m_away, &AwayWatch::changed, this, &Attendance::on_away_changed);
     // The user may go away just when a PIN is set or an account opens.
     connect(&m_shell->locks(), &Lock::changed, this, [this] {
         m_shell->set_away(m_away->away());
@@ -58,12 +58,12 @@ void Attendance::follow_desktop() {
 
 void Attendance::look_again() {
     if (m_away->away() && m_shell->home())
-        take(AutoLock::Event::Away);
+        on(AutoLock::Event::Away);
 }
 
-void Attendance::follow_away(bool away) {
+void Attendance::on_away_changed(bool away) {
     m_shell->set_away(away);
-    take(away ? AutoLock::Event::Away : AutoLock::Event::Back);
+    on(away ? AutoLock::Event::Away : AutoLock::Event::Back);
     if (!away)
         return;
     m_shell->when_closed([](Vault&) { return true; },
@@ -81,11 +81,11 @@ AutoLock::Situation Attendance::situation() const {
             .timing = static_cast<LockTiming>(m_shell->locks().timing())};
 }
 
-void Attendance::take(AutoLock::Event event) {
+void Attendance::on(AutoLock::Event event) {
     const auto now = situation();
     if (m_scripted)
         report({{"auto-lock", name_of(event)}, {"pin", now.pin}, {"setting", name_of(now.timing)}});
-    const auto decision = m_rules.take(event, now);
+    const auto decision = m_rules.decide(event, now);
     if (decision.lock)
         m_shell->lock();
     if (decision.come_forward)

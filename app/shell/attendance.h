@@ -15,7 +15,7 @@ class Attendance : public QObject {
 public:
     Attendance(Shell& shell, bool scripted);
 
-    void take(AutoLock::Event event);
+    void on(AutoLock::Event event);
     /// For scripts: acts as if this much time had passed.
     void let_time_pass(std::chrono::seconds time) { m_rules.let_time_pass(time); }
 
@@ -27,7 +27,7 @@ private:
     AutoLock::Situation situation() const;
     void follow_desktop();
     void look_again();
-    void follow_away(bool away);
+    void on_away_changed(bool away);
     void tell_idle();
 
     Shell* m_shell;

@@ -22,7 +22,7 @@ MainWindow::MainWindow(QQuickWindow& window, Shell& shell, Settings& settings, b
     connect(&m_calling_for_attention, &QTimer::timeout, this,
             [this] { m_window->alert(static_cast<int>(attention.count())); });
     connect(&m_attendance, &Attendance::greeting, this, [this] { come_forward({}); });
-    connect(&m_life, &WindowLife::hidden, this, [this] { m_attendance.take(AutoLock::Event::Hidden); });
+    connect(&m_life, &WindowLife::hidden, this, [this] { m_attendance.on(AutoLock::Event::Hidden); });
 
     connect(&m_tray, &Tray::thereChanged, this, [this] { m_shell->pc().set_tray(m_tray.there() == true); });
     m_shell->pc().set_tray(m_tray.there() == true);

@@ -67,7 +67,7 @@ void Shell::open() {
         [place = m_place, prefs = m_settings->prefs(), take_key](Vault& vault) {
             return opening::open(vault, place, prefs, take_key);
         },
-        [this](opening::Accounts opened) { take(std::move(opened)); });
+        [this](opening::Accounts opened) { on_opened(std::move(opened)); });
 }
 
 void Shell::show_lock_screen(bool watched) {
@@ -123,7 +123,7 @@ void Shell::begin_anew() {
             }
             return opening::open(vault, place, {});
         },
-        [this](opening::Accounts opened) { take(std::move(opened)); });
+        [this](opening::Accounts opened) { on_opened(std::move(opened)); });
 }
 
 void Shell::put_away() {
@@ -144,7 +144,7 @@ void Shell::unlock(const UnlockedKeys& keys) {
         [keys, place = m_place, prefs = m_settings->prefs()](Vault&) {
             return opening::open(keys, place, prefs);
         },
-        [this](opening::Accounts opened) { take(std::move(opened)); });
+        [this](opening::Accounts opened) { on_opened(std::move(opened)); });
 }
 
 void Shell::set_has_key(bool has_key) {
@@ -152,7 +152,7 @@ void Shell::set_has_key(bool has_key) {
     Q_EMIT hasKeyChanged();
 }
 
-void Shell::take(opening::Accounts opened) {
+void Shell::on_opened(opening::Accounts opened) {
     set_has_key(false);
     if (!opened.main) {
         Q_EMIT failed(opened.main.error());

@@ -108,7 +108,7 @@ private:
     void show_lock_screen(bool watched);
     void unlock(const UnlockedKeys& keys);
     void set_has_key(bool has_key);
-    void take(opening::Accounts opened);
+    void on_opened(opening::Accounts opened);
     Account make_account(OpenedAccount opened, const std::filesystem::path& folder, Settings& settings,
                          std::shared_ptr<SecretBelongings> belongings = {});
     void put_away();

@@ -66,7 +66,7 @@ std::optional<std::uint16_t> read_port_file(const fs::path& folder) {
 Instance::Instance(Descriptor lock, Descriptor show_port)
     : m_lock(std::move(lock)), m_show_port(std::move(show_port)) {}
 
-FileResult<Instance> Instance::take(const fs::path& folder) {
+FileResult<Instance> Instance::acquire(const fs::path& folder) {
     TRY(files::create_private_folder(folder));
     const auto path = folder / "velmo.lock";
     // Programs that velmo starts must not inherit the lock: they would keep the folder locked after velmo has

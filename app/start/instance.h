@@ -10,7 +10,7 @@ namespace velmo {
 class Instance {
 public:
     /// Creates the folder if there is none. The error is EWOULDBLOCK if another velmo is using the folder.
-    static FileResult<Instance> take(const std::filesystem::path& folder);
+    static FileResult<Instance> acquire(const std::filesystem::path& folder);
 
     /// The socket on which later starts ask this velmo to come forward (see ShowPort). Empty if no port was
     /// available; velmo works without it.

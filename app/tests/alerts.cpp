@@ -121,7 +121,7 @@ TEST_F(AlertsTest, TellWhereAFileWasSaved) {
     EXPECT_THAT(wanted, ElementsAre("file-1", "file-1 in its folder"));
 }
 
-TEST_F(AlertsTest, LeadToTheirChat) {
+TEST_F(AlertsTest, AClickOpensTheirChat) {
     std::vector<QByteArray> followed;
     QObject::connect(alerts.get(), &Alerts::followed,
                      [&](const QByteArray& token) { followed.push_back(token); });

@@ -50,7 +50,7 @@ TEST(WhenDone, ACallbackRunsOnTheWindowsThreadAndNotAfterItsReceiver) {
     EXPECT_EQ(log, (std::vector<std::string>{"first 1", "third the messenger has stopped"}));
 }
 
-TEST(AppModel, WhatCantBeReadLeavesTheListsAsTheyAre) {
+TEST(AppModel, ListsStayAsTheyAreIfTheyCantBeRead) {
     Account account;
     account.add_chat({.name = "Bob"});
     account.add_person("Zoë", ContactState::Request);
@@ -115,7 +115,7 @@ TEST(AppModel, TellsInWordsHowSomebodyIs) {
     }
 }
 
-TEST(AppModel, ATransferFollowsItsFileAlone) {
+TEST(AppModel, ATransferShowsTheProgressOfItsOwnFile) {
     Account account;
     account.open();
     TransferProgress transfer;

@@ -74,7 +74,7 @@ struct AttachmentTest : testing::Test, Conversation {
 
 } // namespace
 
-TEST_F(AttachmentTest, LookRight) {
+TEST_F(AttachmentTest, ArePicturedAndAccessible) {
     using enum FileState;
     stage().window().resize(1100, 1050);
     add("notes.pdf", Saved);
@@ -97,7 +97,7 @@ TEST_F(AttachmentTest, LookRight) {
 }
 
 /// Rows have their final height before the file arrives, so that nothing moves when it does.
-TEST_F(AttachmentTest, AreAsHighInEveryState) {
+TEST_F(AttachmentTest, HaveTheSameHeightInEveryState) {
     for (const char* name : {"notes.pdf", "photo.jpg"}) {
         const auto file = add(name, FileState::Remote);
         const auto height = [&] { return row("m" + std::to_string(m_count)).height(); };
@@ -138,7 +138,7 @@ TEST_F(AttachmentTest, AreSavedWhereAFolderIs) {
     stage().wait_until([&] { return std::filesystem::is_directory(folder); });
 }
 
-TEST_F(AttachmentTest, LeaveRoomAndKeyboardToANote) {
+TEST_F(AttachmentTest, PicturesMakeRoomForTheNotesPanel) {
     const auto photo = "pic-" + add("a.jpg", FileState::Complete, false, sample_photo({800, 600}));
     stage().window().resize(720, 460);
     stage().click("chat-notes");

@@ -171,12 +171,12 @@ TEST(CallTiles, ShowVoicesThatFadeAndTheEndOfLongCaptions) {
     Call call = call_with(1);
     call.members[0].speaking = true;
     tiles.show_call(call);
-    const auto hear = [&](float level) { tiles.take(events::Levels{"call-1", {{"p0", level}}, 0}); };
+    const auto hear = [&](float level) { tiles.on(events::Levels{"call-1", {{"p0", level}}, 0}); };
     const auto level = [&] { return tiles.find("p0")->level; };
     hear(0);
     EXPECT_EQ(level(), 0.25) << "somebody who speaks is never quite silent";
     hear(1);
-    tiles.take(events::Speaking{"call-1", "p0", false});
+    tiles.on(events::Speaking{"call-1", "p0", false});
     hear(0);
     EXPECT_DOUBLE_EQ(level(), 0.7);
     for (int i = 0; i < 10; ++i)
@@ -186,7 +186,7 @@ TEST(CallTiles, ShowVoicesThatFadeAndTheEndOfLongCaptions) {
     std::string text;
     for (int i = 0; i < 500; ++i)
         text += "🎉";
-    tiles.take(events::Caption{"call-1", "p0", text, 1, false});
+    tiles.on(events::Caption{"call-1", "p0", text, 1, false});
     EXPECT_EQ(tiles.find("p0")->caption.toUcs4().size(), 300);
     EXPECT_EQ(tiles.find("p0")->caption.left(2), "🎉");
     call.members[0].mic = false;
@@ -194,7 +194,7 @@ TEST(CallTiles, ShowVoicesThatFadeAndTheEndOfLongCaptions) {
     EXPECT_EQ(tiles.find("p0")->caption, "");
 }
 
-TEST_F(CallWindow, LooksFinishedInLightAndDark) {
+TEST_F(CallWindow, IsPicturedAndAccessible) {
     Stage stage = show();
     const auto look = [&](const QString& name) {
         stage.picture(name + (theme().is_dark() ? "-dark" : ""));
@@ -249,10 +249,10 @@ TEST_F(CallWindow, ShowsWhatIsShared) {
     Stage stage = show();
     CallStage& shown = *calls().call()->stage();
     EXPECT_EQ(shown.screen(), "p1") << "the last of them, when nobody knows who began last";
-    shown.take(events::MediaChanged{"call-1", "p1", true, true});
-    shown.take(events::MediaChanged{"call-1", "p0", true, true});
+    shown.on(events::MediaChanged{"call-1", "p1", true, true});
+    shown.on(events::MediaChanged{"call-1", "p0", true, true});
     EXPECT_EQ(shown.screen(), "p0");
-    shown.take(events::MediaChanged{"call-1", "p0", true, false});
+    shown.on(events::MediaChanged{"call-1", "p0", true, false});
     EXPECT_EQ(shown.screen(), "p0") << "without new pictures, but still shared";
     shown.set_expanded(true);
     stage.picture("call-shares");
@@ -277,7 +277,7 @@ TEST_F(CallWindow, ShowsWhatIsShared) {
     EXPECT_EQ(shown.closed(), QStringList());
 }
 
-TEST_F(CallWindow, TilesStayWhileOthersComeAndSpeak) {
+TEST_F(CallWindow, TilesStayTheSameWhilePeopleJoinAndSpeak) {
     calls().show(std::optional(call_with(2)));
     calls().set_shown(true);
     Stage stage = show();
@@ -335,7 +335,7 @@ TEST_F(CallWindow, SaysWhyItCantBeAnswered) {
     EXPECT_TRUE(calls().rings()) << "they may plug in a headset";
 }
 
-TEST_F(CallWindow, ControlsThatRestComeBackForTheKeyboard) {
+TEST_F(CallWindow, HiddenControlsReappearForTheKeyboard) {
     Call call = call_with(1);
     call.members[0].screen = true;
     calls().show(std::optional(call));
@@ -357,7 +357,7 @@ TEST_F(CallWindow, ControlsThatRestComeBackForTheKeyboard) {
         EXPECT_TRUE(reached.contains(control)) << control;
 }
 
-TEST_F(CallWindow, TheKeyboardIsNeverLost) {
+TEST_F(CallWindow, KeepsTheKeyboardFocusWhateverChanges) {
     Stage stage = show();
     Call call = call_with(3);
     call.members[0].screen = call.members[1].screen = true;
@@ -424,7 +424,7 @@ TEST_F(CallWindow, TellsWhatWentWrongAlsoWhereTheChatTakesItsRoom) {
     EXPECT_TRUE(stage.shows("call-notice"));
 }
 
-TEST_F(CallWindow, OnePressBringsItBackFromUnderAPage) {
+TEST_F(CallWindow, OneClickBringsItBackOverAnOpenPage) {
     Stage stage = show();
     calls().show(std::optional(call_with(1)));
     calls().set_shown(true);

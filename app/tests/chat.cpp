@@ -214,7 +214,7 @@ TEST_F(ChatTest, CopiesWhatTheMouseSelects) {
     EXPECT_EQ(stage().value(named("text-", heard), "selectedText"), "");
 }
 
-TEST_F(ChatTest, AScriptPointsAtTheNewestMessage) {
+TEST_F(ChatTest, AScriptOpensTheMenuOfTheNewestMessage) {
     say("Mine");
     hear("Yours");
     MainWindow window(stage().window(), shell(), settings(), true);
@@ -270,7 +270,7 @@ TEST_F(ChatTest, CountsNothingAsUnreadThatIsReadAsItComes) {
     EXPECT_THAT(badges, testing::AllOf(testing::Not(testing::IsEmpty()), testing::Each(0)));
 }
 
-TEST_F(ChatTest, GivesATextWithoutInkALine) {
+TEST_F(ChatTest, ShowsATextOfInvisibleCharactersAsALine) {
     const auto seen = hear("One");
     const auto unseen = hear("\u200b");
     const auto next = hear("Two");
@@ -287,7 +287,7 @@ TEST(MessageText, UnderlinesAWholeLinkAmongWordsFromRightToLeft) {
     EXPECT_EQ(width_in("ראו " + link + " בבקשה"), width_in(link));
 }
 
-TEST_F(ChatTest, DeletesWhatIsPickedOut) {
+TEST_F(ChatTest, DeletesTheSelectedMessages) {
     const auto heard = hear("Keep this");
     const auto one = say("One");
     const auto two = say("Two");
@@ -345,7 +345,7 @@ TEST_F(ChatTest, SendsAFailedMessageOnceMore) {
     EXPECT_FALSE(bens(lost));
 }
 
-TEST_F(ChatTest, LooksRightWithWhateverPeopleWrite) {
+TEST_F(ChatTest, IsPicturedAndAccessibleWithUnusualTexts) {
     std::string long_text;
     while (long_text.size() < 8000)
         long_text += "A text that goes on and on, about https://velmo.example and ❤️. ";

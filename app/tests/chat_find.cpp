@@ -83,7 +83,7 @@ TEST_F(ChatFindTest, LooksForWhatIsBeingComposed) {
     EXPECT_TRUE(is_current(message));
 }
 
-TEST_F(ChatFindTest, TheHeaderTellsWhoIsThere) {
+TEST_F(ChatFindTest, TheHeaderShowsWhoIsTyping) {
     const auto status = [&] { return stage().value("chat-status", "text").toString(); };
     stage().wait_until([&] { return pane.heading()->title() == "Ben"; });
     stage().wait_until([&] { return stage().shows("chat-status") && status() != "typing…"; });

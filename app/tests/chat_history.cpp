@@ -208,7 +208,7 @@ TEST_F(ChatHistoryTest, WhatArrivesBelowStaysUnreadUntilTheReaderGetsThere) {
     EXPECT_EQ(unread(), 1);
 }
 
-TEST_F(ChatHistoryTest, GoesOnAboveWhatHasDisappeared) {
+TEST_F(ChatHistoryTest, LoadsOlderMessagesAfterNewerOnesDisappeared) {
     arrive(1000);
     list().scrollBy(500);
     settle();
@@ -240,7 +240,7 @@ TEST_F(ChatHistoryTest, StaysWhereItIsReadWhenALineComesInOverIt) {
     EXPECT_EQ(row.mapToScene({}).y(), place);
 }
 
-TEST_F(ChatHistoryTest, TurnsItsPagesFromTheComposer) {
+TEST_F(ChatHistoryTest, PageKeysScrollWhileTheComposerHasTheFocus) {
     arrive(200);
     stage().click("composer");
     hand().press_key(Qt::Key_PageUp);

@@ -45,7 +45,7 @@ TEST(ChatRows, BeginWithTheRequests) {
     }
 }
 
-TEST(ChatRows, KeepANameFromTurningTheLineAround) {
+TEST(ChatRows, StayLeftToRightWithAnArabicName) {
     Account account;
     account.add_person("سارة", ContactState::Request);
     account.open();

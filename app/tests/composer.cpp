@@ -119,7 +119,7 @@ TEST_F(ComposerTest, LosesNothingThatIsStillComposed) {
     EXPECT_EQ(written(), "응안녕하");
 }
 
-TEST_F(ComposerTest, TakesInNothingButText) {
+TEST_F(ComposerTest, PastesOnlyPlainText) {
     auto* copied = new QMimeData;
     copied->setHtml("<b>bold</b><img src='http://127.0.0.1:9/spy.png'>");
     copied->setText("bold");
@@ -215,7 +215,7 @@ TEST_F(ComposerTest, EditsTheNewestMessage) {
     EXPECT_EQ(written(), "A draft");
 }
 
-TEST_F(ComposerTest, TakesTheWordsOffAFile) {
+TEST_F(ComposerTest, CanRemoveTheCaptionOfAFile) {
     const auto sent =
         operations::send_file(ada(), chat(),
                               {.content = Bytes(9, 'a'), .message = {.text = "Read this"}, .name = "a.txt"})
@@ -248,7 +248,7 @@ TEST_F(ComposerTest, AnswersAMessage) {
     EXPECT_FALSE(stage().shows("cancel-reply"));
 }
 
-TEST_F(ComposerTest, LetsGoOfAMessageThatIsGone) {
+TEST_F(ComposerTest, StopsReplyingToADeletedMessage) {
     const auto secret = hear("Nobody reads this tomorrow");
     const QString row = "msg-" + QString::fromStdString(secret);
     stage().click(row, Qt::RightButton);
@@ -293,14 +293,14 @@ TEST_F(ComposerTest, KeepsTheDraftForASuddenEnd) {
     stage().wait_until([&] { return kept() == "See this"; });
     QMimeData copied;
     copied.setText(QString(70'000, 'a'));
-    pane.attachments()->take(copied);
+    pane.attachments()->paste(copied);
     ASSERT_TRUE(stage().shows("caption"));
     EXPECT_EQ(kept(), "See this");
     stage().click("box-send");
     stage().wait_until([&] { return kept().empty(); });
 }
 
-TEST_F(ComposerTest, LooksRight) {
+TEST_F(ComposerTest, IsPicturedAndAccessible) {
     const auto said = say("Hello <b>Ben</b>, this is the message that is about to be answered");
     for (const bool dark : {false, true}) {
         theme().set_dark(dark);

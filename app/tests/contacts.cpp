@@ -47,7 +47,7 @@ void add_people(Account& account) {
 
 } // namespace
 
-TEST(ContactPagesPicture, LookFinishedAtEverySize) {
+TEST(ContactPagesPicture, ArePicturedAndAccessible) {
     Account account;
     add_people(account);
     account.open();
@@ -86,7 +86,7 @@ TEST_F(ContactPages, AcceptingARequestOpensTheChat) {
 }
 
 /// A double click must decide about one person only.
-TEST(RequestsPage, ThePressAfterADecisionDecidesNothing) {
+TEST(RequestsPage, ADoubleClickDecidesAboutOnePersonOnly) {
     Account account;
     for (const char* name : {"Zoë", "Yan", "Xenia", "Walt", "Vera"})
         account.add_person(name, ContactState::Request);
@@ -229,7 +229,7 @@ TEST_F(ContactPages, ThePageAboutAPersonChangesWhatTheUserSeesOfThem) {
     stage.wait_until([&] { return ben_here()->alias == "Benny"; });
 }
 
-TEST_F(ContactPages, ThePageAboutAPersonClosesOnlyWhenSomethingWasDone) {
+TEST_F(ContactPages, ThePageAboutAPersonStaysOpenIfAnActionFails) {
     introduce();
     ada.home().openChat(QString::fromStdString(ada.app().chats().front().id));
     ada.home().openPage(Home::Info);

@@ -44,7 +44,7 @@ std::string content_of(const std::filesystem::path& path) {
 
 } // namespace
 
-TEST(Crash, OfAnyKindLeavesAReportAndStartsTheBox) {
+TEST(Crash, EveryKindLeavesAReportAndOpensTheMessageBox) {
     const struct {
         void (*crash)();
         int signal;

@@ -52,7 +52,7 @@ TEST(StatusEdit, EndsDaysAtMidnightWhereTheUserIs) {
     }
 }
 
-TEST(CustomStatusPage, SetsAndClearsIt) {
+TEST(CustomStatusPage, SetsAndClearsTheStatus) {
     Account account;
     account.open();
     Stage stage = account.show();

@@ -22,7 +22,7 @@ FT_Error FT_Load_Glyph(FT_Face font, FT_UInt glyph, FT_Int32 flags) {
 
 namespace velmo {
 
-TEST(Emoji, AreFoundWhole) {
+TEST(Emoji, AreFoundWithAllTheirParts) {
     const std::pair<QString, QStringList> cases[] = {
         {"I ❤️ you ❤️‍🔥, 1️⃣ 🏳️‍🌈 🕵️‍♀️ 👍🏽 🇩🇪!",
          {"❤️", "❤️‍🔥", "1️⃣", "🏳️‍🌈", "🕵️‍♀️", "👍🏽", "🇩🇪"}},

@@ -81,7 +81,7 @@ struct Choice {
 
 } // namespace
 
-TEST(FileChoice, PicksOnlyWhatTheUserChose) {
+TEST(FileChoice, PicksNoOtherFileWhenTheFolderChanges) {
     for (const char* dialog : {"FileChoice", "FolderChoice"}) {
         Choice quiet(dialog);
         quiet.stage->click(quiet.row.arg(1));

@@ -49,7 +49,7 @@ std::vector<std::string> content_of(const fs::path& archive) {
 
 } // namespace
 
-TEST_F(FolderArchives, HoldFilesAndFoldersAlone) {
+TEST_F(FolderArchives, ContainNoLinksOrDevices) {
     write("Photos/b.jpg", "bee");
     write("Photos/A.txt", "aye");
     write("Photos/f\xfc.txt", "one");
@@ -81,7 +81,7 @@ TEST_F(FolderArchives, HaveNamesThatFitOnTheDisk) {
     EXPECT_THAT(content_of(archives[0]), ElementsAre(longest + "/", longest + "/f: text"));
 }
 
-TEST_F(FolderArchives, AreWholeOrMissing) {
+TEST_F(FolderArchives, AreDeletedIfTheyCantBeCompleted) {
     write("good/file", "text");
     write("huge/file", "");
     fs::resize_file(folder.path() / "huge/file", 0xFFFFFFFF);

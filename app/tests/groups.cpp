@@ -224,7 +224,7 @@ TEST_F(GroupPages, ASecretChatHasATimerOfItsOwn) {
 }
 
 /// Uses the kinds of names that occur in practice.
-TEST_F(GroupPages, LookFinishedWithEveryName) {
+TEST_F(GroupPages, ArePicturedAndAccessibleWithUnusualNames) {
     const char* title =
         "משפחה 👩‍🚀 and a title that is far too long for any row that a window may have, "
         "however wide";
@@ -251,7 +251,7 @@ TEST_F(GroupPages, LookFinishedWithEveryName) {
     theme().set_dark(false);
 }
 
-TEST_F(GroupPages, WhoeverIsRemovedIsLeftWithNothingToSend) {
+TEST_F(GroupPages, FormsCloseWhenTheUserIsRemoved) {
     const auto group = operations::create_group(ben, "Band", {ada_account()}).wait().value();
     Stage stage = show();
     stage.wait_until([&] { return ada.app().chat(group) != nullptr; });

@@ -14,7 +14,7 @@
 namespace velmo {
 
 /// Messages and statuses can arrive while the window is opening.
-TEST(SidebarRow, PlacesWhatAppearsWhileItGetsItsWidth) {
+TEST(SidebarRow, ArrangesMarksThatAppearWhileTheWindowOpens) {
     Stage stage(R"(Item {
         objectName: "place"
         anchors.fill: parent
@@ -32,7 +32,7 @@ TEST(SidebarRow, PlacesWhatAppearsWhileItGetsItsWidth) {
     EXPECT_GT(stage.element("at-a").mapToScene({}).x(), 200);
 }
 
-TEST(Home, LooksFinishedInLightAndDark) {
+TEST(Home, IsPicturedAndAccessible) {
     Account account;
     account.add_chat({.name = "Bob Marsh", .preview = "See you at eight", .unread = 2});
     account.add_chat({.name = "<b>Eve</b> <img src=x>", .preview = "A\n\nB", .unread = 1200, .muted = true});
@@ -241,7 +241,7 @@ TEST(Home, MenusChangeTheStatusAndTheChat) {
     stage.wait_until([&] { return account.app().chats().empty() && !stage.shows("dialog-confirm"); });
 }
 
-TEST(Home, WhoSearchesWritesNowhereElse) {
+TEST(Home, OtherShortcutsLeaveTheKeyboardInTheQuickSwitcher) {
     Account account;
     account.add_chat({.name = "Bob"});
     account.open();

@@ -40,7 +40,7 @@ protected:
 
 private:
     TemporaryFolder m_folder;
-    Instance m_instance = Instance::take(m_folder.path()).value();
+    Instance m_instance = Instance::acquire(m_folder.path()).value();
     ShowPort m_port{m_instance.take_show_port()};
     std::vector<std::string> m_requests; ///< the activation token of each request
 };
@@ -48,8 +48,8 @@ private:
 } // namespace
 
 TEST_F(RunningInstance, HasItsFolderForItself) {
-    EXPECT_EQ(Instance::take(folder()).error().number, EWOULDBLOCK);
-    EXPECT_TRUE(Instance::take(folder() / "another"));
+    EXPECT_EQ(Instance::acquire(folder()).error().number, EWOULDBLOCK);
+    EXPECT_TRUE(Instance::acquire(folder() / "another"));
 
     call_running_instance(folder(), "token");
     wait_for_requests(1);
@@ -77,7 +77,7 @@ TEST_F(RunningInstance, ListensOnlyToTheOneWordAndKeepsNobodyWaiting) {
     EXPECT_EQ(requests().size(), 2U);
 }
 
-TEST(Instance, IsCalledInVainWhereThePortFileIsNoHelp) {
+TEST(Instance, CallingItSurvivesAnInvalidPortFile) {
     const TemporaryFolder folder;
     for (const char* content : {"", "word 1", "70000 1", "1 1"}) {
         std::ofstream(folder.path() / "velmo.port") << content;

@@ -75,7 +75,7 @@ TEST(Texts, SizesAreRoundedToWhatIsShown) {
         EXPECT_EQ(format_size(bytes).toStdString(), expected);
 }
 
-TEST(Names, LeaveTheSentenceAroundThemAlone) {
+TEST(Names, KeepTheDirectionOfTheSentenceAroundThem) {
     const std::pair<QString, QString> cases[] = {
         {"Ann", "Ann"},
         {"שרה", "\u2068שרה\u2069"},

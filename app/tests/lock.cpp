@@ -76,12 +76,12 @@ TEST(AutoLock, LocksAsChosen) {
     };
     for (const auto& [what, before, when_away, seconds, after, when_back] : cases) {
         AutoLock rules;
-        EXPECT_EQ(rules.take(Away, before), when_away) << what;
+        EXPECT_EQ(rules.decide(Away, before), when_away) << what;
         rules.let_time_pass(std::chrono::seconds(seconds));
-        EXPECT_EQ(rules.take(Back, after), when_back) << what;
+        EXPECT_EQ(rules.decide(Back, after), when_back) << what;
     }
-    EXPECT_EQ(AutoLock().take(Hidden, {.pin = true, .secret_account = true, .timing = OnRestart}), lock);
-    EXPECT_EQ(AutoLock().take(Hidden, {.pin = true}), nothing);
+    EXPECT_EQ(AutoLock().decide(Hidden, {.pin = true, .secret_account = true, .timing = OnRestart}), lock);
+    EXPECT_EQ(AutoLock().decide(Hidden, {.pin = true}), nothing);
 }
 
 TEST(LockScreen, TakesAPinByKeysAndPointer) {
@@ -111,7 +111,7 @@ TEST(LockScreen, TakesAPinByKeysAndPointer) {
     EXPECT_EQ(account.app().my_name(), "Ada");
 }
 
-TEST(LockScreen, MakesThoseWaitWhoTryPins) {
+TEST(LockScreen, WrongPinsCauseDelays) {
     Account account;
     account.set_pin(pin);
     account.open();
@@ -165,7 +165,7 @@ TEST(Locksmith, EndsWithItsJobs) {
     EXPECT_TRUE(done);
 }
 
-TEST(Locksmith, OpensNothingOnceItsKeyringAnswersTooLate) {
+TEST(Locksmith, OpensNoAccountAfterItWasDestroyed) {
     const TemporaryFolder folder;
     const auto keys = std::make_shared<AskingKeys>();
     std::promise<bool> opened;
@@ -199,7 +199,7 @@ TEST(LockScreen, OpensWhenThePinWasTurnedOffMeanwhile) {
     EXPECT_EQ(account.app().my_name(), "Ada");
 }
 
-TEST(Lock, LeavesNothingOfTheAccount) {
+TEST(Lock, LockingRemovesEverythingOfTheAccountFromTheWindow) {
     Account account;
     const auto chat = QString::fromStdString(account.add_chat({.name = "Ben", .unread = 3}));
     account.set_pin(pin);
@@ -224,7 +224,7 @@ TEST(Lock, LeavesNothingOfTheAccount) {
     EXPECT_EQ(stage.value("composer", "text"), "Dear Ben");
 }
 
-TEST(Lock, TakesTheKeyboardFromWhatHadIt) {
+TEST(Lock, TheLockScreenTakesTheKeyboardFromMenusAndDialogs) {
     Account account;
     account.set_pin(pin);
     account.open();
@@ -257,7 +257,7 @@ void open_secret_account(Account& account) {
     account.unlock(secret_pin);
 }
 
-TEST(SecretAccount, StandsBesideTheMainOne) {
+TEST(SecretAccount, CanBeUsedBesideTheMainOne) {
     Account account;
     const auto chat = account.add_chat({.name = "Ben"});
     open_secret_account(account);

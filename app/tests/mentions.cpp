@@ -125,7 +125,7 @@ TEST_F(MentionsInGroup, ReachWhoWasPickedWhileComposing) {
     EXPECT_EQ(stage->value("composer", "text"), "@" + row.written + " ");
 }
 
-TEST_F(MentionsInGroup, DontKeepAnAnswerFromBeingGivenUp) {
+TEST_F(MentionsInGroup, AReplyCanBeCancelledWhileNamesAreSuggested) {
     const auto message = operations::send_text(here(), group, {.text = "Well?"}).wait().value();
     ChatItem sent;
     sent.message = std::make_shared<MessageEntry>(views::message(here(), message).value());
@@ -137,7 +137,7 @@ TEST_F(MentionsInGroup, DontKeepAnAnswerFromBeingGivenUp) {
 }
 
 /// The user's own messages show the faces of their readers, and everybody's names after a click.
-TEST_F(MentionsInGroup, AndOwnMessagesShowWhoHasReadThem) {
+TEST_F(MentionsInGroup, OwnMessagesShowWhoHasReadThem) {
     const auto message = operations::send_text(here(), group, {.text = "Who reads this?"}).wait().value();
     const auto faces = "faces-" + QString::fromStdString(message);
     stage->wait_until([&] { return stage->shows(faces); });

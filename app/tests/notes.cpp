@@ -66,7 +66,7 @@ TEST_F(NotesTest, BothWriteAndTheCaretStaysWithItsText) {
     stage().expect_accessible();
 }
 
-TEST_F(NotesTest, OthersTearNothingApartThatIsBeingWritten) {
+TEST_F(NotesTest, EditsOfOthersDontInterruptComposing) {
     stage().click("chat-notes");
     stage().click("note-editor");
     auto bens = OpenNote::open(ben(), chat()).value();

@@ -40,7 +40,7 @@ TEST(Options, TheCommandLineComesBeforeTheEnvironment) {
     EXPECT_EQ(read({}).data_folder.filename(), "velmo");
 }
 
-TEST(Options, OnlyDarkIsDark) {
+TEST(Options, AnAppearanceOtherThanDarkIsLight) {
     EXPECT_EQ(read({}).appearance, Appearance::System);
     EXPECT_EQ(read({"--appearance", "dark"}).appearance, Appearance::Dark);
     EXPECT_EQ(read({"--appearance", "Dark"}).appearance, Appearance::Light);

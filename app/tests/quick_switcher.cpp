@@ -43,7 +43,7 @@ TEST_F(QuickSwitcherTest, BeginsWithTheLatestChats) {
     EXPECT_EQ(rows(switcher).size(), 8);
 }
 
-TEST_F(QuickSwitcherTest, KeepsPointerAndKeyboardFromWhatLiesUnderIt) {
+TEST_F(QuickSwitcherTest, NothingBelowItReceivesClicksAndKeys) {
     account.add_chat({.name = "Anna"});
     open();
     Stage stage = account.show();

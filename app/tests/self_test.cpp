@@ -68,7 +68,7 @@ TEST(SelfTest, ShowsHowItStandsAndWhatItFound) {
     stage.expect_accessible();
     stage.picture("selftest-running");
 
-    test.take(summary_with(2));
+    test.finish(summary_with(2));
     EXPECT_EQ(stage.value("selftest-status", "text"), "2 of 27 checks failed.");
     EXPECT_EQ(stage.value("selftest-saved", "text"), "Saved as velmo-selftest.txt in velmo's folder.");
     EXPECT_EQ(test.exit_status(), SelfTest::SomethingFailed);
@@ -108,7 +108,7 @@ TEST(SelfTest, SaysWhyThereIsNoFile) {
     SelfTest test;
     auto summary = summary_with(0);
     summary.written = std::unexpected("can't write velmo-selftest.txt: No space left on device");
-    test.take(std::move(summary));
+    test.finish(std::move(summary));
     EXPECT_EQ(test.status(), "All 25 checks done, none failed.");
     EXPECT_EQ(test.exit_status(), SelfTest::AllWell);
     EXPECT_FALSE(test.is_saved());
@@ -116,7 +116,7 @@ TEST(SelfTest, SaysWhyThereIsNoFile) {
               "Couldn't save it: can't write velmo-selftest.txt: No space left on device");
 }
 
-TEST(SelfTest, PrintsWhatItKeepsAndLeavesTheFolderAlone) {
+TEST(SelfTest, PrintsItsReportAndChangesNothingElseInTheFolder) {
     const TemporaryFolder folder;
     for (const auto* file : {"velmo.lock", "velmo.log", "velmo.db"})
         std::ofstream(folder.path() / file) << "of an open velmo";

@@ -158,7 +158,7 @@ TEST_F(SendBoxTest, GivesTheCaptionBack) {
     EXPECT_EQ(written(), "new");
 }
 
-TEST_F(SendBoxTest, TakesWhatIsPasted) {
+TEST_F(SendBoxTest, ReceivesPastedFilesAndPictures) {
     const Bytes photo_bytes = sample_photo({80, 60});
     const QByteArray jpeg(reinterpret_cast<const char*>(photo_bytes.data()), std::ssize(photo_bytes));
     struct Case {
@@ -252,7 +252,7 @@ TEST_F(SendBoxTest, SendsALongMessageAsAFile) {
     EXPECT_EQ(views::message_page(ben(), chat(), 1).value()[0].file->size, 4001);
 }
 
-TEST_F(SendBoxTest, LooksRight) {
+TEST_F(SendBoxTest, IsPicturedAndAccessible) {
     const auto take_pictures = [&](const QString& name) {
         for (const bool dark : {false, true}) {
             theme().set_dark(dark);

@@ -57,7 +57,7 @@ TEST_F(SettingsFile, KeepsEverySettingInAFileForTheOwnerAlone) {
     EXPECT_EQ(text(), "{}");
 }
 
-TEST_F(SettingsFile, CountsOnlyWhenAllOfItCanBeRead) {
+TEST_F(SettingsFile, IsIgnoredIfAnyOfItIsMalformed) {
     EXPECT_EQ(prefs::load(folder()), Prefs());
     const std::pair<const char*, Prefs> cases[] = {
         {R"({"sidebar": 280, "from tomorrow": [1]})", {.sidebar = 280}},

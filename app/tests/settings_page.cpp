@@ -46,7 +46,7 @@ struct SettingsPageTest : Meeting {
     void SetUp() override {}
 };
 
-TEST_F(SettingsPageTest, LooksFinishedInLightAndDark) {
+TEST_F(SettingsPageTest, IsPicturedAndAccessible) {
     stage.window().resize(1000, 2200);
     stage.wait_until([&] { return ada.app().link() == AppModel::Connected; });
     stage.expect_accessible();
@@ -80,7 +80,7 @@ TEST_F(SettingsPageTest, ChangesWhatItShows) {
     stage.hand().press_key(Qt::Key_Return);
     EXPECT_EQ(stage.value("server-host", "text"), "velmo.example");
     stage.wait_until(
-        [&] { return ada.shell().pc().server_note() == "Takes effect the next time velmo opens."; });
+        [&] { return ada.shell().pc().server_hint() == "Takes effect the next time velmo opens."; });
 }
 
 TEST_F(SettingsPageTest, LeadsToTheLicences) {

@@ -13,10 +13,10 @@ namespace velmo {
 
 /// Makes the test fail on any Qt warning while this object exists.
 struct Stage::Warnings {
-    Warnings() { s_before = qInstallMessageHandler(&Warnings::take); }
+    Warnings() { s_before = qInstallMessageHandler(&Warnings::on_message); }
     ~Warnings() { qInstallMessageHandler(s_before); }
 
-    static void take(QtMsgType type, const QMessageLogContext& context, const QString& text) {
+    static void on_message(QtMsgType type, const QMessageLogContext& context, const QString& text) {
         if (type == QtWarningMsg || type == QtCriticalMsg)
             ADD_FAILURE() << qUtf8Printable(text);
         else

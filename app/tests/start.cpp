@@ -82,7 +82,7 @@ TEST_F(Start, QuitsInOrderWhenTheSystemAsks) {
 }
 
 /// Views cached by another build may contain numbers that mean something else now.
-TEST_F(Start, ForgetsWhatAnotherBuildHasReadOfItsViews) {
+TEST_F(Start, IgnoresViewsCachedByAnotherBuild) {
     auto environment = QProcessEnvironment::systemEnvironment();
     environment.insert("XDG_CACHE_HOME", folder() + "/cache");
     const QDir kept(folder() + "/cache/velmo/qmlcache");

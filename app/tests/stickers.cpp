@@ -70,7 +70,7 @@ struct StickerTest : testing::Test, Conversation {
 
 } // namespace
 
-TEST(StickerTiles, FillLinesUnderTheTitle) {
+TEST(StickerTiles, AreArrangedInRowsBelowTheirTitle) {
     std::vector<TileRow> rows;
     add_section(rows, "a", "Seven", std::vector<Sticker>(7), 3);
     add_section(rows, "b", "None", {}, 3);
@@ -194,7 +194,7 @@ TEST_F(StickerTest, GifsAreSavedSentAndRemoved) {
     press({Qt::Key_Escape});
 }
 
-TEST_F(StickerTest, TheSetOfAStickerIsTakenOver) {
+TEST_F(StickerTest, TheSetOfAReceivedStickerCanBeAdded) {
     const auto set = make_set(ben(), "Ben's", 8);
     const auto sha = views::stickers_of(ben(), set.id)->at(3).sha;
     const auto sent = operations::send_sticker(ben(), chat(), {}, set.id, sha).wait().value();

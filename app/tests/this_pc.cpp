@@ -42,7 +42,7 @@ constexpr auto login_item = "settings/autostart/velmo.desktop";
 
 } // namespace
 
-TEST_F(ThisPcTest, LeavesAndComesBack) {
+TEST_F(ThisPcTest, VelmoCanBeRemovedFromTheMenuAndAddedAgain) {
     pc->addToMenu();
     EXPECT_EQ(hear(), "velmo is in the app menu again.");
     pc->setOpensAtLogin(true);
@@ -79,11 +79,11 @@ TEST_F(ThisPcTest, StartsTheSelfTestAsAProgramOfItsOwn) {
 
     use(program.c_str());
     pc->runSelfTest();
-    EXPECT_EQ(pc->self_test_note(), "The self-test couldn't start.");
+    EXPECT_EQ(pc->self_test_hint(), "The self-test couldn't start.");
 
     std::filesystem::permissions(program, std::filesystem::perms::owner_all);
     pc->runSelfTest();
-    EXPECT_EQ(pc->self_test_note(), "The self-test opens in a window of its own.");
+    EXPECT_EQ(pc->self_test_hint(), "The self-test opens in a window of its own.");
     while (!std::filesystem::exists(said_by_it))
         ::usleep(1000);
     const auto arguments = files::read(said_by_it).value().value();

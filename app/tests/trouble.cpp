@@ -34,7 +34,7 @@ TEST(Trouble, SaysWhatTheUserCanDo) {
 
 TEST(Trouble, HasAWindowThatKeysCanUse) {
     const std::filesystem::path folder = "/sys/velmo";
-    TroubleView view(folder_trouble(Instance::take(folder).error(), folder));
+    TroubleView view(folder_trouble(Instance::acquire(folder).error(), folder));
     Stage stage = Stage::of_window("TroubleWindow", {{"trouble", QVariant::fromValue(&view)}});
     stage.expect_accessible();
     EXPECT_EQ(stage.focus(), "trouble-quit");

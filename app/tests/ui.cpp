@@ -253,7 +253,7 @@ TEST(Ui, ScreenReadersPressTheEntriesOfMenus) {
 }
 
 /// Some Wayland desktops report a touchpad to Qt, but no mouse.
-TEST(Ui, ALeftClickIsNoRightClickBesideATouchpad) {
+TEST(Ui, ALeftClickStaysOneOnComputersWithOnlyATouchpad) {
     QWindowSystemInterface::registerInputDevice(new QPointingDevice(
         "touchpad", 7, QInputDevice::DeviceType::TouchPad, QPointingDevice::PointerType::Finger,
         QInputDevice::Capability::Position, 1, 0, {}, {}, qApp));
@@ -417,7 +417,7 @@ TEST(Gallery, ShowsEveryBuildingBlockInLightAndDark) {
     theme().set_dark(false);
 }
 
-TEST(Ui, TheChosenOneOfAFewStandsOut) {
+TEST(Ui, TheSelectedSegmentStandsOut) {
     Stage stage(R"(Segments { objectName: "choice"; options: ["One", "Two"]; current: 0 })");
     for (const bool dark : {false, true}) {
         theme().set_dark(dark);

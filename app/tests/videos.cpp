@@ -50,7 +50,7 @@ struct Videos : testing::Test {
 
 } // namespace
 
-TEST_F(Videos, FitOrCoverTheirPlace) {
+TEST_F(Videos, FitIntoTheirPlaceOrCoverIt) {
     EXPECT_EQ(view->video_size(), QSizeF(1280, 640)) << "that of the video, not of the smaller picture";
     EXPECT_EQ(video->room_asked, 400);
     EXPECT_EQ(colour(200, 150), QColor(Qt::red));

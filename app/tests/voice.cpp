@@ -120,7 +120,7 @@ TEST_F(VoiceTest, NoteWaitsInItsChat) {
     EXPECT_EQ(newest(ada())->file->kind, FileKind::Voice);
 }
 
-TEST_F(VoiceTest, NoteHasNothingOfACall) {
+TEST_F(VoiceTest, ACallPausesTheRecording) {
     record(0.1);
     Call call;
     call.id = "call-1";
@@ -182,7 +182,7 @@ TEST_F(VoiceTest, PlaysAndGoesOnFromWhereItWasStopped) {
     EXPECT_THAT(heard, ElementsAre(from(0), "voice note " + file + ": stopped", from(*stopped)));
 }
 
-TEST_F(VoiceTest, ClicksThatComeTooSoonAreTakenBack) {
+TEST_F(VoiceTest, ManyQuickClicksLeaveNothingPlaying) {
     record(0.6);
     stage().click("send-voice");
     stage().wait_until([&] { return newest(ada()) && newest(ada())->file->state == FileState::Complete; });

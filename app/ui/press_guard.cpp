@@ -46,12 +46,12 @@ public:
 protected:
     bool eventFilter(QObject* receiver, QEvent* event) override {
         auto* window = qobject_cast<QQuickWindow*>(receiver);
-        return window ? take(*window, *event) : look_at(receiver, *event);
+        return window ? on(*window, *event) : look_at(receiver, *event);
     }
 
 private:
     /// Handles events that the desktop sends to a window. Returns true for a press that must be ignored.
-    bool take(QQuickWindow& window, const QEvent& event) {
+    bool on(QQuickWindow& window, const QEvent& event) {
         switch (event.type()) {
         case QEvent::Expose:
             connect(&window, &QQuickWindow::frameSwapped, this, &Guard::look_again, Qt::UniqueConnection);

@@ -20,7 +20,7 @@ public:
     }
     /// Returns the first changed character and the one after the last, as positions in the current text, and
     /// starts over.
-    std::optional<std::pair<int, int>> take(const QTextDocument& document) {
+    std::optional<std::pair<int, int>> pop(const QTextDocument& document) {
         const auto start = std::exchange(m_start, std::nullopt);
         const int end = std::exchange(m_end, 0);
         if (!start)

@@ -29,7 +29,7 @@ TEST_P(AeadTest, OpensWhatItSealed) {
     }
 }
 
-TEST_P(AeadTest, RefusesWhateverDoesNotBelongTogether) {
+TEST_P(AeadTest, RefusesChangedDataAndWrongKeys) {
     const auto sealed = seal(bytes_of("data"), bytes_of("text"));
     for (std::size_t i = 0; i < sealed.size(); ++i) {
         auto altered = sealed;
@@ -43,7 +43,7 @@ TEST_P(AeadTest, RefusesWhateverDoesNotBelongTogether) {
     EXPECT_FALSE(aead_open(GetParam(), key, nonce, bytes_of("data"), ByteView(sealed).first(15)));
 }
 
-TEST(Aead, AesGivesThePublishedTag) {
+TEST(Aead, AesMatchesThePublishedTag) {
     Bytes sealed;
     aead_seal(Aead::Aes256Gcm, Secret<32>(), ByteArray<12>{}, {}, {}, sealed);
     EXPECT_EQ(sealed, hex("530f8afbc74536b9a963b4f1c4cb738b"));

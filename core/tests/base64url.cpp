@@ -24,14 +24,14 @@ TEST(Base64Url, WritesAndReadsBackTheSameBytes) {
     }
 }
 
-TEST(Base64Url, RefusesWhatItWouldNotWrite) {
+TEST(Base64Url, RefusesTextsThatArentCanonical) {
     for (const std::string_view text : {"Z", "Zm9vY", "Zg==", "Zm8=", "Zm9v ", " Zm9v", "Zm\n9v", "+/+/",
                                         "Zm9\xC3", "Zh", "Zv", "Zm9", "Zm_"})
         EXPECT_FALSE(b64url_decode(text)) << text;
     EXPECT_FALSE(b64url_decode(std::string_view("Zm9\0", 4)));
 }
 
-TEST(Base64Url, ArraysTakeOnlyTheirOwnLength) {
+TEST(Base64Url, ArraysRefuseOtherLengths) {
     EXPECT_TRUE(b64url_array<3>("Zm9v"));
     EXPECT_FALSE(b64url_array<2>("Zm9v"));
     EXPECT_FALSE(b64url_array<4>("Zm9v"));

@@ -61,7 +61,7 @@ TEST(Envelope, NewOnesHaveTheirOwnIdAndTheTime) {
     EXPECT_EQ(envelope.v, 1);
 }
 
-TEST(Envelope, ReadsEveryFormOfTheSameThing) {
+TEST(Envelope, ReadsEveryJsonFormOfAnEnvelope) {
     constexpr std::string_view plain = R"({"v":1,"type":"typing","id":"x","ts":5})";
     const std::pair<std::string, std::string_view> cases[] = {
         {R"({"type":"typing","id":"x","ts":5})", plain},

@@ -4,7 +4,7 @@
 
 namespace velmo {
 
-TEST(FileNames, EverySystemTakesWhatIsLeft) {
+TEST(FileNames, AreSafeOnEveryOperatingSystem) {
     const std::string letters(250, 'a');
     const std::string flag = "🇩🇪"; // one cluster of 4 UTF-16 units
     struct Case {
@@ -32,7 +32,7 @@ TEST(FileNames, EverySystemTakesWhatIsLeft) {
         EXPECT_EQ(sanitize_file_name(name), safe) << name;
 }
 
-TEST(FileNames, KeepsOffTheNamesOfDevices) {
+TEST(FileNames, GuardsReservedDeviceNames) {
     for (const std::string name :
          {"con.txt", "Con .txt", "lpt5", "COM¹.tar.gz", "NUL", "conin$", "aux\u3000.x"})
         EXPECT_EQ(guard_reserved_name(name), "_" + name);
@@ -40,7 +40,7 @@ TEST(FileNames, KeepsOffTheNamesOfDevices) {
         EXPECT_EQ(guard_reserved_name(name), name);
 }
 
-TEST(FileNames, OnlyTheNameOfAReceivedFileCounts) {
+TEST(FileNames, ReceivedNamesLoseTheirFolders) {
     const std::string letters(250, 'a');
     struct Case {
         std::string sent, kept;
@@ -59,7 +59,7 @@ TEST(FileNames, OnlyTheNameOfAReceivedFileCounts) {
 }
 
 /// One letter can carry more marks than a name has room for.
-TEST(FileNames, TakeLettersWithAnyNumberOfMarks) {
+TEST(FileNames, StayWithinTheirLimitWhateverOneLetterCarries) {
     const auto marked = [](int marks) {
         std::string letter = "a";
         for (int mark = 0; mark < marks; ++mark)
@@ -89,7 +89,7 @@ TEST(FileNames, FoldersAreNamedAfterPeople) {
         EXPECT_EQ(folder_name(person), folder) << person;
 }
 
-TEST(FileNames, FitOnTheDiskWithTheirEnd) {
+TEST(FileNames, AreShortenedBeforeTheirExtension) {
     std::string long_word;
     while (long_word.size() < 300)
         long_word += "ש";
@@ -99,7 +99,7 @@ TEST(FileNames, FitOnTheDiskWithTheirEnd) {
     EXPECT_EQ(numbered_name(long_word + ".zip", 12), long_word.substr(0, 248) + " 12.zip");
 }
 
-TEST(FileNames, ShowWithoutMarksThatHideTheirEnd) {
+TEST(FileNames, AreShownWithoutMarksThatHideTheExtension) {
     EXPECT_EQ(shown_file_name("holiday\u202Egpj.exe"), "holidaygpj.exe");
     EXPECT_EQ(shown_file_name(" \u2067photo.jpg\u2069    \u00A0 \n .exe "), "photo.jpg .exe");
     EXPECT_EQ(shown_file_name("תמונה.png"), "תמונה.png");

@@ -79,7 +79,7 @@ TEST(GroupRecord, BelongsToSomeGroupMessagesOnly) {
         EXPECT_FALSE(record_body(envelope(members), "a")) << members;
 }
 
-TEST(GroupRecord, SurvivesTheWayToTheReceiver) {
+TEST(GroupRecord, IsRebuiltByTheReceiverFromTheEnvelope) {
     auto sent = Envelope::make(EnvelopeType::File);
     sent.conv = "g:1";
     sent.text = "a \"caption\"\n\x01 with 😀";

@@ -12,7 +12,7 @@ Bytes copy_of(const Secret<32>& secret) { return {secret.view().begin(), secret.
 
 } // namespace
 
-TEST(Hash, Sha256) {
+TEST(Hash, Sha256MatchesThePublishedValue) {
     EXPECT_TRUE(std::ranges::equal(sha256(bytes_of("abc")),
                                    hex("ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad")));
 }

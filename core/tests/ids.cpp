@@ -27,7 +27,7 @@ TEST(Ids, ConversationsKnowTheirKind) {
         EXPECT_EQ(conversation_kind(id), ChatKind::Direct) << id;
 }
 
-TEST(Ids, PlainOnes) {
+TEST(Ids, PlainIdsHaveLettersDigitsAndDashes) {
     for (const std::string_view id : {"a", "AZaz09-_"})
         EXPECT_TRUE(is_plain_id(id)) << id;
     for (const std::string_view id : {"", "a b", "a/b", "a\n", "ä"})
@@ -36,7 +36,7 @@ TEST(Ids, PlainOnes) {
     EXPECT_FALSE(is_plain_id(std::string(65, 'a')));
 }
 
-TEST(Ids, StickerSets) {
+TEST(Ids, StickerSetsHaveTheirOwnForm) {
     const std::string a(65, 'a');
     for (const auto& id : {"tg:a", "tg:cats_2", "x:0123456789ABCDEf", "x:0123456789-_abcdefghijklmnopqrst"})
         EXPECT_TRUE(sticker_set_id_ok(id)) << id;

@@ -92,7 +92,7 @@ TEST(Json, LimitsNesting) {
     EXPECT_FALSE(parse(std::string(5'000'000, '[')));
 }
 
-TEST(Json, ObjectsWithVeryManyMembersTakeNoTime) {
+TEST(Json, ReadsObjectsWithVeryManyMembersQuickly) {
     std::string text = "{";
     for (int i = 0; i < 300'000; ++i)
         text += '"' + std::to_string(i % 200'000) + "\":" + std::to_string(i) + ',';

@@ -4,7 +4,7 @@
 
 namespace velmo {
 
-TEST(KeyWrap, OpensOnlyAsItWasMade) {
+TEST(KeyWrap, RefusesAnotherLabelKeyOrByte) {
     auto wrapping = Secret<32>::random();
     auto key = Secret<32>::random();
     auto label = bytes_of("label");
@@ -22,7 +22,7 @@ TEST(KeyWrap, OpensOnlyAsItWasMade) {
     }
 }
 
-TEST(KeyWrap, NeverLooksTheSameTwice) {
+TEST(KeyWrap, WrapsTheSameKeyDifferentlyEachTime) {
     auto wrapping = Secret<32>::random();
     auto key = Secret<32>::random();
     EXPECT_NE(wrap_key(wrapping, key), wrap_key(wrapping, key));

@@ -16,7 +16,7 @@ ContactLink some_contact() {
 
 } // namespace
 
-TEST(ContactLink, SaysWhoAndHow) {
+TEST(ContactLink, IsReadBackWithAccountKeyAndServer) {
     const auto contact = some_contact();
     const auto payload = contact_link_payload(contact);
     EXPECT_EQ(payload.size(), 87);
@@ -27,7 +27,7 @@ TEST(ContactLink, SaysWhoAndHow) {
         EXPECT_EQ(parse_contact_link(link), contact) << link;
 }
 
-TEST(ContactLink, RefusesOtherTexts) {
+TEST(ContactLink, RefusesTextsThatAreNoContactLink) {
     const auto payload = contact_link_payload(some_contact());
     auto bytes = *b64url_decode(payload);
     const auto shorter = b64url(ByteView(bytes).first(64));
@@ -42,7 +42,7 @@ TEST(ContactLink, RefusesOtherTexts) {
         EXPECT_FALSE(parse_contact_link(text)) << text;
 }
 
-TEST(Room, EverythingFollowsFromItsSecret) {
+TEST(Room, DerivesIdAndKeysFromItsSecret) {
     const auto room = Room::generate(true);
     const auto same = Room::from_secret(room.secret);
     EXPECT_EQ(same.id, room.id);
@@ -55,14 +55,14 @@ TEST(Room, EverythingFollowsFromItsSecret) {
 
 // The secret of a room travels in its link: a different derivation would lock people out of their existing
 // rooms.
-TEST(Room, KeepsItsKeysForever) {
+TEST(Room, DerivesTheSameKeysInEveryVersion) {
     const auto room = Room::from_secret(Secret<16>(ByteArray<16>{1, 2, 3}));
     EXPECT_EQ(room.link(), "/r/djKRPmEGtcVz4f-4FDkkIw#AQIDAAAAAAAAAAAAAAAAAA");
     EXPECT_EQ(b64url(room.seal_key.view()), "OKf5pUhdBz9USasrtGK8opMYvnI3V51T8OJPWQ2RzCA");
     EXPECT_EQ(b64url(room.media_key.view()), "3lYcyCg6VzgVSOLL5tf3xqyR6bra6dOwdi4FzKoGseY");
 }
 
-TEST(Room, IsFoundThroughItsLink) {
+TEST(Room, IsReadBackFromItsLink) {
     for (const bool server : {false, true}) {
         const auto room = Room::generate(server);
         const auto link = room.link();
@@ -78,7 +78,7 @@ TEST(Room, IsFoundThroughItsLink) {
     }
 }
 
-TEST(Room, RefusesOtherTexts) {
+TEST(Room, RefusesTextsThatAreNoRoomLink) {
     const auto room = Room::generate(false);
     const auto id = room.id, secret = b64url(room.secret.view());
     const auto other = Room::generate(false).id;

@@ -77,7 +77,7 @@ TEST(PadState, KeepsLocalTextInFront) {
     EXPECT_EQ(text_of(pad.resend(0)->op), R"(["x",1])");
 }
 
-TEST(PadState, LeavesItselfAloneWhenAnEditDoesNotFit) {
+TEST(PadState, RefusesEditsThatDontFitItsText) {
     PadState pad("abc");
     EXPECT_FALSE(pad.server_op(op("[2]"), 5));
     EXPECT_FALSE(pad.local_edit(op("[-2]")));

@@ -7,7 +7,7 @@
 
 namespace velmo {
 
-TEST(Print, LosesWhatAFullDiskDoesNotTake) {
+TEST(Print, SurvivesAFullDisk) {
     const int usual = ::dup(STDERR_FILENO);
     const int full = ::open("/dev/full", O_WRONLY);
     ASSERT_GE(full, 0);

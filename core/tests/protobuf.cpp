@@ -6,7 +6,7 @@ namespace velmo::protobuf {
 
 using namespace media;
 
-TEST(Protobuf, WritesWhatOthersRead) {
+TEST(Protobuf, WritesTheBytesThatOtherProgramsExpect) {
     // As the official library writes them.
     EXPECT_EQ(write(Request{Ping{.timestamp = 300}}), "\x82\x01\x03\x08\xac\x02");
     EXPECT_EQ(write(Request{std::int64_t{-1}}), "\x70\xff\xff\xff\xff\xff\xff\xff\xff\xff\x01");
@@ -39,7 +39,7 @@ TEST(Protobuf, ReadsWhatItWrote) {
 }
 
 /// A server names the sender of something by appending that field to its bytes.
-TEST(Protobuf, TakesTheLastOfAField) {
+TEST(Protobuf, TheLastOfSeveralEqualFieldsCounts) {
     const auto claimed = write(Data{.identity = "somebody else", .user = UserData{.payload = "hello"}});
     const auto data = read<Data>(bytes_of(claimed + write(Data{.identity = "ann"})));
     ASSERT_TRUE(data && data->user);
@@ -47,7 +47,7 @@ TEST(Protobuf, TakesTheLastOfAField) {
     EXPECT_EQ(data->user->payload, "hello");
 }
 
-TEST(Protobuf, PassesOverWhatItDoesNotKnow) {
+TEST(Protobuf, SkipsUnknownFields) {
     // A field of each type, followed by the known one.
     const std::string_view unknown =
         "\xf8\x06\x05\xf9\x06\1\2\3\4\5\6\7\x08\xfa\x06\x01x\xfd\x06\1\2\3\4\x08\x09";
@@ -57,7 +57,7 @@ TEST(Protobuf, PassesOverWhatItDoesNotKnow) {
     EXPECT_EQ(read<Ping>(bytes_of("\x0a\x01x"))->timestamp, 0) << "a text in the place of a number";
 }
 
-TEST(Protobuf, RefusesWhatIsNoMessage) {
+TEST(Protobuf, RefusesCutOffAndMalformedMessages) {
     for (const std::string_view bytes : {
              "\x08",                                             // ends before the value
              "\x08\xff",                                         // ends inside the value
@@ -70,7 +70,7 @@ TEST(Protobuf, RefusesWhatIsNoMessage) {
     EXPECT_FALSE(read<Response>(bytes_of("\x0a\x02\x12\x05"))) << "a fault within a part";
 }
 
-TEST(Protobuf, DoesNotFillTheMemory) {
+TEST(Protobuf, LimitsTheNumberOfRepeatedFields) {
     std::string many;
     for (int i = 0; i < 20'000; ++i)
         many += std::string_view("\x0a\0", 2); // a participant in two bytes

@@ -6,7 +6,7 @@ namespace velmo {
 
 using testing::ElementsAre;
 
-TEST(PollSpec, Normalizes) {
+TEST(PollSpec, NormalizeTrimsClipsAndRemovesDoubles) {
     PollSpec poll{"  Lunch? ", {"Pizza", "pizza ", "", "Soup"}, false};
     EXPECT_EQ(poll.normalize(), (PollSpec{"Lunch?", {"Pizza", "Soup"}, std::nullopt}));
 
@@ -15,7 +15,7 @@ TEST(PollSpec, Normalizes) {
               (PollSpec{std::string(299, 'q') + ' ', {"ΌΣΟΣ", std::string(100, 'a')}, true}));
 }
 
-TEST(PollSpec, IsNoneWithoutQuestionOrWithTooFewOrManyOptions) {
+TEST(PollSpec, RefusesNoQuestionAndTooFewOrTooManyOptions) {
     EXPECT_FALSE((PollSpec{" ", {"a", "b"}, {}}).normalize());
     EXPECT_FALSE((PollSpec{"?", {"a", "A", " a"}, {}}).normalize());
     PollSpec poll{"?", {}, {}};
@@ -26,14 +26,14 @@ TEST(PollSpec, IsNoneWithoutQuestionOrWithTooFewOrManyOptions) {
     EXPECT_FALSE(poll.normalize());
 }
 
-TEST(PollSpec, CleansChoices) {
+TEST(PollSpec, CleanChoicesKeepsOnlyValidOnes) {
     PollSpec single{"?", {"a", "b", "c"}, {}}, multi{"?", {"a", "b", "c"}, true};
     EXPECT_THAT(single.clean_choices({5, 2, 0}), ElementsAre(2));
     EXPECT_THAT(multi.clean_choices({2, -1, 0, 2, 3}), ElementsAre(0, 2));
     EXPECT_THAT(multi.clean_choices({}), ElementsAre());
 }
 
-TEST(FileRef, GivesAndTakesItsCore) {
+TEST(FileRef, CoreLeavesOutKeyAndPlaces) {
     FileRef file{"i", "n", "m", 7, "k", "s", "t", "key", "b", "g", "in", 2.5, StickerRef{"x", "y", {}}};
     auto stripped = FileRef::from_core(file.core());
     EXPECT_NE(stripped, file);

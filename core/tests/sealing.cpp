@@ -97,7 +97,7 @@ TEST_F(Sealing, OpensForNobodyElse) {
     EXPECT_EQ(open(misdirected.value()), unopenable);
 }
 
-TEST_F(Sealing, EveryByteCounts) {
+TEST_F(Sealing, RefusesAMessageWithAnyByteChanged) {
     const auto sealed = seal("hello");
     for (std::size_t i = 0; i < sealed.size(); ++i) {
         auto altered = sealed;
@@ -108,7 +108,7 @@ TEST_F(Sealing, EveryByteCounts) {
     EXPECT_EQ(ERR_peek_error(), 0UL);
 }
 
-TEST_F(Sealing, SaysWhatIsWrong) {
+TEST_F(Sealing, TellsMalformedMessagesFromWrongSenders) {
     const auto sealed = seal("hello");
     const auto malformed = std::unexpected(OpenError::Malformed);
     EXPECT_EQ(open({}), malformed);
@@ -127,7 +127,7 @@ TEST_F(Sealing, SaysWhatIsWrong) {
     EXPECT_EQ(ERR_peek_error(), 0UL);
 }
 
-TEST_F(Sealing, RefusesKeysOfNobody) {
+TEST_F(Sealing, RefusesInvalidRecipientKeys) {
     for (const auto& key : {Bytes(31, 9), Bytes(33, 9), Bytes(32, 0), Bytes()})
         EXPECT_EQ(seal_message(bytes_of("hello"), anna, key, bert.account()), std::unexpected(SealError{}));
 }

@@ -6,7 +6,7 @@
 
 namespace velmo {
 
-TEST(MyStatus, RunsOut) {
+TEST(MyStatus, EndsItsPartsAtTheirTimes) {
     MyStatus status{StatusState::Dnd, 100, "busy", "🎧", 200};
     EXPECT_EQ(status.at(99), status);
     EXPECT_EQ(status.at(100), (MyStatus{StatusState::Online, {}, "busy", "🎧", 200}));
@@ -35,7 +35,7 @@ TEST(MyStatus, TellsContactsWithoutTheEndOfItsState) {
                 testing::EndsWith(R"(,"text":"text","emoji":"🎧","state":"dnd","until":200})"));
 }
 
-TEST(MyStatus, IsStored) {
+TEST(MyStatus, IsReadBackFromItsStoredForm) {
     const std::pair<MyStatus, std::string_view> cases[] = {
         {{}, R"({"state":"online"})"},
         {{StatusState::Invisible, 1, "t", "e", 2},

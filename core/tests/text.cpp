@@ -120,7 +120,7 @@ TEST(Text, TakesOnlySymbolsAsEmoji) {
         EXPECT_FALSE(emoji_only(other)) << other;
 }
 
-TEST(Text, ConvertsPositions) {
+TEST(Text, ConvertsBetweenBytesAndUtf16Positions) {
     const std::string_view text = "a😀b"; // 1 + 4 + 1 bytes, 1 + 2 + 1 units
     struct Case {
         std::size_t from, to;
@@ -133,7 +133,7 @@ TEST(Text, ConvertsPositions) {
         EXPECT_EQ(byte_to_utf16_offset(text, bytes), units) << bytes;
 }
 
-TEST(Text, TellsBrokenUtf8) {
+TEST(Text, DetectsInvalidUtf8) {
     EXPECT_TRUE(is_valid_utf8("aé語😀"));
     for (const std::string_view text : {"\x80", "\xC0\x80", "\xED\xA0\x80", "\xF4\x90\x80\x80", "é\xC3"})
         EXPECT_FALSE(is_valid_utf8(text));

@@ -18,7 +18,7 @@ std::string text_of(const TextOp& op) { return json::write(op.to_json().value())
 
 } // namespace
 
-TEST(TextOp, ReadsEveryFormIntoOne) {
+TEST(TextOp, NormalizesWhatItReads) {
     const std::tuple<std::string_view, std::string_view, std::uint64_t, std::uint64_t> cases[] = {
         {"[]", "[]", 0, 0},
         {R"([3,-2,"x"])", R"([3,"x",-2])", 5, 4},
@@ -35,7 +35,7 @@ TEST(TextOp, ReadsEveryFormIntoOne) {
     }
 }
 
-TEST(TextOp, RefusesWhatIsNoEdit) {
+TEST(TextOp, RefusesMalformedEdits) {
     for (auto json : {"{}", "3", "\"x\"", "[0]", "[-0]", "[0.5]", "[true]", "[null]", "[[]]", "[1,{}]",
                       "[-1e99]", "[9223372036854775807,1]", R"([9223372036854775807,"a",5])",
                       "[9223372036854775807,-9223372036854775807,-9223372036854775807,-2]"})
@@ -77,12 +77,12 @@ TEST(TextOp, AppliesOnlyToTextsOfItsLength) {
     EXPECT_FALSE(op("[3]").transform(op("[4]")));
 }
 
-TEST(TextOp, Composes) {
+TEST(TextOp, ComposesTwoEditsIntoOne) {
     EXPECT_EQ(text_of(*op(R"(["ab"])").compose(op("[1,-1]"))), R"(["a"])");
     EXPECT_EQ(text_of(*op(R"([1,"a"])").compose(op(R"([2,"b"])"))), R"([1,"ab"])");
 }
 
-TEST(TextOp, PutsOursInFrontAtOnePlace) {
+TEST(TextOp, TransformPutsOurInsertionBeforeTheirs) {
     auto moved = op(R"(["ours"])").transform(op(R"(["them"])"));
     ASSERT_TRUE(moved);
     EXPECT_EQ(text_of(moved->first), R"(["ours",4])");
@@ -100,7 +100,7 @@ TEST(TextOp, MovesPositions) {
         EXPECT_EQ(op(json).transform_position(position), moved) << json << ' ' << position;
 }
 
-TEST(TextOp, ReplacesHalvesOfCharacters) {
+TEST(TextOp, ReplacesUnpairedSurrogates) {
     const std::pair<std::u16string, std::string_view> cases[] = {
         {u"\xD83D\xDE00", "😀"},
         {u"\xD83D", "\uFFFD"},

@@ -41,7 +41,7 @@ std::optional<Complete> find(MessengerState& state, std::string_view id) {
     });
 }
 
-void note_saved(MessengerState& state, const std::string& id, const fs::path& path) {
+void mark_saved(MessengerState& state, const std::string& id, const fs::path& path) {
     const auto call = state.calls->with([&](Table& table) -> std::optional<std::string> {
         auto* file = table.current ? table.current->received_file(id) : nullptr;
         if (!file)
@@ -116,7 +116,7 @@ awaitable<Result<fs::path>> save(std::shared_ptr<MessengerState> state, std::str
     const auto saved =
         co_await copies::put_into(state, content::Source::file(file->path), *folder, file->name);
     if (saved) {
-        note_saved(*state, id, *saved);
+        mark_saved(*state, id, *saved);
         co_await on(state->workers, [&] { std::ignore = files::remove(file->path); });
     }
     co_return saved;

@@ -314,8 +314,8 @@ bool is_full(const ChannelMembers& members) {
     return first && count_in(members, *first) >= largest;
 }
 
-void take(MessengerState& state, const std::string& group, const AccountId& account, std::int64_t ts,
-          std::optional<Meeting> meeting) {
+void process(MessengerState& state, const std::string& group, const AccountId& account, std::int64_t ts,
+             std::optional<Meeting> meeting) {
     if (is_overtaken(state, group, account, ts))
         return;
     if (meeting)

@@ -93,8 +93,8 @@ inline constexpr std::ptrdiff_t largest = 4;
 bool is_full(const ChannelMembers& members);
 
 /// Processes what somebody announced about themselves at that time. No meeting means that they left.
-void take(MessengerState& state, const std::string& group, const AccountId& account, std::int64_t ts,
-          std::optional<Meeting> meeting);
+void process(MessengerState& state, const std::string& group, const AccountId& account, std::int64_t ts,
+             std::optional<Meeting> meeting);
 /// Somebody went offline or came online.
 void forget(MessengerState& state, const AccountId& account);
 void announce_to(MessengerState& state, const AccountId& account);

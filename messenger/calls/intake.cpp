@@ -35,7 +35,7 @@ sqlite::Result<bool> call(const Incoming& in) {
     constexpr std::int64_t month = 30LL * 24 * 60 * 60 * 1000;
     if (TRY(effects::known(in)) || in.envelope.ts + month < now_ms())
         return false;
-    TRY(effects::note(in, *conversation));
+    TRY(effects::store(in, *conversation));
     if (in.stored_at)
         offer.since = std::min(*in.stored_at, offer.since);
     in.after.then([offer](MessengerState& state) { calls::take_offer(state, offer); });
@@ -61,8 +61,10 @@ sqlite::Result<bool> voice(const Incoming& in) {
     std::optional<calls::Meeting> meeting;
     if (room && !room->server)
         meeting = {*room, envelope.since.value_or(envelope.ts)};
-    in.after.then([group = *envelope.conv, sender = in.sender, ts = envelope.ts, meeting](
-                      MessengerState& state) { calls::channels::take(state, group, sender, ts, meeting); });
+    in.after.then(
+        [group = *envelope.conv, sender = in.sender, ts = envelope.ts, meeting](MessengerState& state) {
+            calls::channels::process(state, group, sender, ts, meeting);
+        });
     return false;
 }
 

@@ -53,15 +53,15 @@ public:
     bool is_time_to_check = false;
     std::optional<std::string> arrived{}; ///< a file that has become complete
 
-    void take(report::OwnId& own) { m_call.shown.own_peer = std::move(own.id); }
+    void on(report::OwnId& own) { m_call.shown.own_peer = std::move(own.id); }
 
-    void take(const report::Link& link) {
-        const bool is_away =
+    void on(const report::Link& link) {
+        const bool is_reconnecting =
             m_call.room.server && m_call.welcomed && link.state == rtc::RoomState::Connecting;
-        if (std::exchange(m_call.shown.away, is_away) != is_away) {
+        if (std::exchange(m_call.shown.reconnecting, is_reconnecting) != is_reconnecting) {
             // While the connection is lost, nobody reports that somebody has stopped speaking.
             for (auto& [peer, person] : m_call.people)
-                if (is_away && std::exchange(person.shown.speaking, false))
+                if (is_reconnecting && std::exchange(person.shown.speaking, false))
                     tell<events::Speaking>(peer, false);
             tell_changed();
         }
@@ -74,9 +74,9 @@ public:
             ending = Ending{Reason::Refused, "full"};
     }
 
-    void take(const report::PeerSeen& seen) { m_call.person(seen.peer); }
+    void on(const report::PeerSeen& seen) { m_call.person(seen.peer); }
 
-    void take(const report::PeerJoined& joined) {
+    void on(const report::PeerJoined& joined) {
         m_call.slept = time_asleep();
         if (std::exchange(m_call.person(joined.peer).present, true))
             return;
@@ -88,7 +88,7 @@ public:
         tell_changed();
     }
 
-    void take(const report::PeerLeft& left) {
+    void on(const report::PeerLeft& left) {
         const auto gone = m_call.people.extract(left.peer);
         if (!gone.empty() && gone.mapped().present) {
             tell<events::PeerLeft>(left.peer);
@@ -101,13 +101,13 @@ public:
         awaits_others = !m_call.shown.connected_at && m_call.people.empty();
     }
 
-    void take(report::PeerVerified& verified) {
+    void on(report::PeerVerified& verified) {
         auto& person = m_call.person(verified.peer).shown;
         person.account = std::move(verified.account);
         person.name = std::move(verified.name);
         tell_changed();
     }
-    void take(const report::PeerName& named) {
+    void on(const report::PeerName& named) {
         auto& person = m_call.person(named.peer).shown;
         // The name by which the user knows somebody takes precedence over what they call themselves.
         if (person.account && !person.name.empty())
@@ -116,7 +116,7 @@ public:
         tell_changed();
     }
 
-    void take(const report::PeerMic& mic) {
+    void on(const report::PeerMic& mic) {
         auto& person = m_call.person(mic.peer);
         if (std::exchange(person.mic, mic.on) == mic.on)
             return;
@@ -127,7 +127,7 @@ public:
         tell_changed();
     }
 
-    void take(const report::Speaking& speaking) {
+    void on(const report::Speaking& speaking) {
         const bool is_own = speaking.peer == m_call.shown.own_peer;
         auto& is_speaking = is_own ? m_call.shown.speaking : m_call.person(speaking.peer).shown.speaking;
         is_speaking = speaking.on;
@@ -135,7 +135,7 @@ public:
     }
 
     /// Calls on the media server report directly who is speaking.
-    void take(report::Levels& levels) {
+    void on(report::Levels& levels) {
         const bool listens = !m_call.room.server;
         m_call.shown.level = levels.own;
         if (listens)
@@ -155,13 +155,13 @@ public:
         is_time_to_check = true;
     }
 
-    void take(report::Caption& caption) {
+    void on(report::Caption& caption) {
         tell<events::Caption>(std::move(caption.peer), std::move(caption.text),
                               static_cast<std::uint64_t>(std::max<std::int64_t>(caption.line, 0)),
                               caption.final);
     }
 
-    void take(const report::PeerScreen& screen) {
+    void on(const report::PeerScreen& screen) {
         if (screen.peer == m_call.shown.own_peer)
             return;
         auto& person = m_call.person(screen.peer);
@@ -174,7 +174,7 @@ public:
         tell_changed();
     }
 
-    void take(const report::PeerVideo& video) {
+    void on(const report::PeerVideo& video) {
         auto& person = m_call.person(video.peer);
         const bool is_screen = video.kind == VideoKind::Screen;
         bool changed =
@@ -188,9 +188,9 @@ public:
         tell_changed();
     }
 
-    void take(const report::PeerWatch& watch) { tell<events::Watching>(watch.peer, watch.on); }
+    void on(const report::PeerWatch& watch) { tell<events::Watching>(watch.peer, watch.on); }
 
-    void take(const report::PeerMusic& music) {
+    void on(const report::PeerMusic& music) {
         auto& person = m_call.person(music.peer).shown;
         person.sound = music.on;
         person.sound_app.reset();
@@ -199,7 +199,7 @@ public:
         tell_changed();
     }
 
-    void take(report::Chat& chat) {
+    void on(report::Chat& chat) {
         if (text::longer_than(chat.id, longest_id))
             return;
         add_line({.call = m_call.shown.id,
@@ -211,7 +211,7 @@ public:
                   .own = chat.peer == m_call.shown.own_peer});
     }
 
-    void take(report::FileOffered& offered) {
+    void on(report::FileOffered& offered) {
         if (offered.peer == m_call.shown.own_peer) {
             auto& file = add_file(offered.peer, std::move(offered.file), std::nullopt);
             file.shown.saved_as = file.path;
@@ -227,13 +227,13 @@ public:
         add_file(offered.peer, std::move(offered.file),
                  sender == m_call.people.end() ? std::nullopt : sender->second.shown.account);
     }
-    void take(const report::FileProgress& progress) {
+    void on(const report::FileProgress& progress) {
         if (auto* file = file_from(progress.peer, progress.file)) {
             file->shown.progress = std::min(progress.progress, 1.0);
             tell<events::CallFile>(progress.file);
         }
     }
-    void take(report::FileComplete& complete) {
+    void on(report::FileComplete& complete) {
         auto* file = file_from(complete.peer, complete.file.id);
         if (!file || file->shown.failed)
             return;
@@ -246,7 +246,7 @@ public:
             arrived = complete.file.id;
         tell<events::CallFile>(complete.file.id);
     }
-    void take(const report::FileFailed& failed) {
+    void on(const report::FileFailed& failed) {
         auto* file = file_from(failed.peer, failed.file);
         if (!file)
             return;
@@ -256,13 +256,13 @@ public:
         tell<events::CallFile>(failed.file);
     }
 
-    void take(report::Notice& notice) { tell<events::CallNotice>(std::move(notice.reason), notice.amount); }
-    void take(const report::Locked& locked) {
+    void on(report::Notice& notice) { tell<events::CallNotice>(std::move(notice.reason), notice.amount); }
+    void on(const report::Locked& locked) {
         m_call.shown.locked = locked.on;
         tell_changed();
     }
-    void take(report::Closed& closed) { ending = Ending{Reason::Closed, std::move(closed.reason)}; }
-    void take(report::Refused& refused) { ending = Ending{Reason::Refused, std::move(refused.reason)}; }
+    void on(report::Closed& closed) { ending = Ending{Reason::Closed, std::move(closed.reason)}; }
+    void on(report::Refused& refused) { ending = Ending{Reason::Refused, std::move(refused.reason)}; }
 
 private:
     template <class Kind, class... Values> void tell(Values&&... values) {
@@ -350,7 +350,7 @@ void take_report(MessengerState& state, std::uint64_t serial, rtc::CallReport re
         if (!call || call->serial != serial)
             return;
         reader.emplace(*call);
-        std::visit([&](auto& content) { reader->take(content); }, report);
+        std::visit([&](auto& content) { reader->on(content); }, report);
         if (reader->is_time_to_check)
             own = call->media;
         id = call->shown.id;

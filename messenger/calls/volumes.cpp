@@ -50,7 +50,7 @@ sqlite::Result<void> remember(sqlite::Connection& db, const AccountId& account, 
     if (TRY(ContactRow::get(db, account)))
         return {};
     if (!name.empty())
-        TRY(names::take(db, account, name, now_ms()));
+        TRY(names::store(db, account, name, now_ms()));
     auto known = TRY(KnownPeerRow::get(db, account)).value_or(KnownPeerRow{.account = account, .name = {}});
     known.seen_at = now_ms();
     return known.upsert(db);

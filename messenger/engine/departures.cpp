@@ -13,19 +13,19 @@ Departures::Departures(Store& store)
                                  })
                                  .value_or(std::numeric_limits<std::int64_t>::max())) {}
 
-void Departures::note_silence(const std::string& message) {
+void Departures::mark_unanswered(const std::string& message) {
     std::lock_guard lock(m_choosing);
     m_begun[message].missed = true;
 }
 
-void Departures::note_refusal(const std::string& message) {
+void Departures::mark_refused(const std::string& message) {
     std::lock_guard lock(m_choosing);
     const auto found = m_begun.find(message);
     if (found != m_begun.end() && --found->second.awaited <= 0 && !found->second.missed)
         m_begun.erase(found);
 }
 
-void Departures::note_success(const std::string& message) {
+void Departures::mark_accepted(const std::string& message) {
     std::lock_guard lock(m_choosing);
     m_begun.erase(message);
 }

@@ -25,10 +25,10 @@ public:
     }
 
     /// The link was lost before the server could answer.
-    void note_silence(const std::string& message);
+    void mark_unanswered(const std::string& message);
     /// The server has rejected this copy, but may still have an earlier one.
-    void note_refusal(const std::string& message);
-    void note_success(const std::string& message);
+    void mark_refused(const std::string& message);
+    void mark_accepted(const std::string& message);
 
 private:
     struct Begun {

@@ -117,7 +117,7 @@ Result<> store(MessengerState& state, sqlite::Connection& db, Envelope envelope,
     message.expires_at = conversations::expiry(chat, now_ms());
     message.keep(record);
     TRY(insert(db, message));
-    TRY(sent_ids::note(db, message, envelope, state.account()));
+    TRY(sent_ids::add(db, message, envelope, state.account()));
     if (envelope.poll)
         TRY(messages::store_poll(db, message, *envelope.poll, state.account()));
     TRY(queue_envelope(db, others, envelope, message.id));

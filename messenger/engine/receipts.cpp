@@ -82,7 +82,7 @@ void Receipts::send_soon(MessengerState& state) {
         state.spawn(send_later(state.shared_from_this()));
 }
 
-Receipts::Waiting Receipts::take(const MessengerState& state) {
+Receipts::Waiting Receipts::pop(const MessengerState& state) {
     std::lock_guard lock(m_lock);
     m_gathering = false;
     // If more messages are arriving, the receive loop calls again after the last of them.
@@ -110,7 +110,7 @@ awaitable<void> Receipts::send_later(std::shared_ptr<MessengerState> state) {
     asio::steady_timer timer(state->executor, gathering);
     co_await timer.async_wait(use_awaitable);
     auto& self = state->receipts;
-    self.prepare(*state, self.take(*state));
+    self.prepare(*state, self.pop(*state));
     if (state->net.link_state() == LinkState::Online)
         state->wake_outbox();
     else

@@ -46,7 +46,7 @@ private:
     };
 
     static awaitable<void> send_later(std::shared_ptr<MessengerState> state);
-    Waiting take(const MessengerState& state);
+    Waiting pop(const MessengerState& state);
     void prepare(MessengerState& state, const Waiting& waiting);
     std::optional<Due> next();
 

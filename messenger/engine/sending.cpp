@@ -84,7 +84,7 @@ awaitable<bool> send_and_wait(std::shared_ptr<MessengerState> state, AccountId t
 sqlite::Result<void> queue_envelope(sqlite::Connection& db, const std::vector<AccountId>& recipients,
                                     const Envelope& envelope, const std::optional<std::string>& message) {
     if (envelope.sig && envelope.conv && !recipients.empty())
-        TRY(group_words::note_queued(db, envelope));
+        TRY(group_words::mark_queued(db, envelope));
     auto entry = entry_of(envelope);
     entry.msg_id = message;
     for (const auto& recipient : recipients) {

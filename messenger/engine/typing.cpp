@@ -6,7 +6,7 @@
 
 namespace velmo {
 
-void TypingTable::note(const std::string& conversation, const AccountId& account, Time time) {
+void TypingTable::start(const std::string& conversation, const AccountId& account, Time time) {
     std::lock_guard lock(m_lock);
     auto same = [&](const Entry& entry) {
         return entry.conversation == conversation && entry.account == account;
@@ -60,9 +60,9 @@ awaitable<void> expire_later(std::shared_ptr<MessengerState> state, TypingTable:
 
 } // namespace
 
-void note(MessengerState& state, const std::string& conversation, const AccountId& account) {
+void start(MessengerState& state, const std::string& conversation, const AccountId& account) {
     const TypingTable::Entry notice{conversation, account, std::chrono::steady_clock::now()};
-    state.typing.note(conversation, account, notice.last);
+    state.typing.start(conversation, account, notice.last);
     state.emit(events::Typing{conversation, account});
     state.spawn(expire_later(state.shared_from_this(), notice));
 }

@@ -21,7 +21,7 @@ public:
         Time last; ///< the time of the latest notice
     };
 
-    void note(const std::string& conversation, const AccountId& account, Time time);
+    void start(const std::string& conversation, const AccountId& account, Time time);
     /// Returns false if there was nothing to remove.
     bool remove(std::string_view conversation, std::string_view account);
     /// Removes a notice unless a newer one has followed.
@@ -39,7 +39,7 @@ private:
 namespace typing {
 
 /// Handles a typing notice: tells the window now, and again when 5 seconds have passed without another one.
-void note(MessengerState& state, const std::string& conversation, const AccountId& account);
+void start(MessengerState& state, const std::string& conversation, const AccountId& account);
 /// Ends a notice early because the message has arrived.
 void clear(MessengerState& state, const std::string& conversation, const AccountId& account);
 

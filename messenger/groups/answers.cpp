@@ -108,7 +108,7 @@ sqlite::Result<void> make_answer(MessengerState& state, sqlite::Connection& db, 
         return group.upsert(db);
     }
     group.roster_since = std::exchange(group.roster_ts, next_time(state, group));
-    state.own_group_changes.note_base(group.id, group.roster_ts, *group.roster_since);
+    state.own_group_changes.add_base(group.id, group.roster_ts, *group.roster_since);
     TRY(group.upsert(db));
     for (const auto& member : members)
         if (auto key = b64url_decode(member.ik); key && member.account != state.account())
@@ -189,7 +189,7 @@ sqlite::Result<std::optional<Letter>> next_letter(MessengerState& state, sqlite:
 }
 
 /// If somebody continues after this, they know that they aren't allowed to make changes.
-sqlite::Result<void> note_told(sqlite::Connection& db, const GroupNewsRow& news) {
+sqlite::Result<void> mark_told(sqlite::Connection& db, const GroupNewsRow& news) {
     TRY(db.run("DELETE FROM groupNews WHERE conv = ? AND account = ? AND ts = ?", news.conv, news.account,
                news.ts));
     TRY(db.run("UPDATE groupPerson SET refusedAt = min(refusedAt, ?) "
@@ -248,7 +248,7 @@ awaitable<void> tell_those_online(std::shared_ptr<MessengerState> state, Absence
             leave_with_server(*state, **letter);
             continue;
         }
-        std::ignore = state->store->write([&](sqlite::Connection& db) { return note_told(db, news); });
+        std::ignore = state->store->write([&](sqlite::Connection& db) { return mark_told(db, news); });
         was_told = true;
     }
     if (was_told) // somebody who is no longer in the group shouldn't see when the user is online

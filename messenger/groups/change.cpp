@@ -148,7 +148,7 @@ sqlite::Result<bool> apply(MessengerState& state, sqlite::Connection& db, Conver
     take_own_place(group, *self);
     TRY(group.upsert(db));
     TRY(store(state, db, group, with_credible_arrivals(before, after, last_change), Keys::AsKnown));
-    TRY(note_removals(db, group.id, before, removed_by(record, before)));
+    TRY(add_removals(db, group.id, before, removed_by(record, before)));
     return has_new_photo;
 }
 
@@ -207,7 +207,7 @@ Result<> make(MessengerState& state, const std::string& id, OwnChange own) {
         const auto& before = *unchanged.members;
         TRY(own.edit(db, record, before.front()));
         if (record == unchanged) {
-            state.own_group_changes.note(id, group.roster_ts, own);
+            state.own_group_changes.add(id, group.roster_ts, own);
             return false;
         }
         for (const auto& member : before)
@@ -217,8 +217,8 @@ Result<> make(MessengerState& state, const std::string& id, OwnChange own) {
         TRY(queue(state, db, before, record));
         TRY(tell_newcomers(state, db, group, before));
         ++own.sent;
-        state.own_group_changes.note(id, record.ts, own);
-        state.own_group_changes.note_base(id, record.ts, *record.since);
+        state.own_group_changes.add(id, record.ts, own);
+        state.own_group_changes.add_base(id, record.ts, *record.since);
         return has_new_photo;
     }));
     refresh_watch(state);

@@ -73,7 +73,7 @@ void report_absence(MessengerState& state, const std::string& group, std::uint64
 
 /// A page can include messages by the user that are still waiting to be sent. If they are deleted now, the
 /// others must be told.
-void note_given_out(MessengerState& state, const std::string& group) {
+void mark_given_out(MessengerState& state, const std::string& group) {
     const auto messages = state.store->read([&](sqlite::Connection& db) {
         return db.all<std::string>(
             "SELECT id FROM (SELECT DISTINCT msgId FROM outbox) "
@@ -81,12 +81,12 @@ void note_given_out(MessengerState& state, const std::string& group) {
             group);
     });
     for (const auto& message : messages.value_or(std::vector<std::string>()))
-        state.departures.note_silence(message);
+        state.departures.mark_unanswered(message);
 }
 
 std::optional<Envelope> page_for(MessengerState& state, const AccountId& member, const std::string& group,
                                  const History::Question& question) {
-    note_given_out(state, group);
+    mark_given_out(state, group);
     auto found = state.store->read_aside([&](sqlite::Connection& db) {
         return groups::history_page(db, group, member, groups::HistoryPlace::from(question.cursor));
     });
@@ -308,7 +308,8 @@ awaitable<void> History::answer_all(std::shared_ptr<MessengerState> state, Accou
     }
 }
 
-awaitable<void> History::take(std::shared_ptr<MessengerState> state, AccountId sender, Envelope page) {
+awaitable<void> History::process_page(std::shared_ptr<MessengerState> state, AccountId sender,
+                                      Envelope page) {
     auto& self = state->history;
     if (!page.conv || !self.awaits(*page.conv, sender, page.target))
         co_return;
@@ -407,7 +408,7 @@ sqlite::Result<bool> incoming::history_request(const Incoming& in) {
 
 sqlite::Result<bool> incoming::history_page(const Incoming& in) {
     in.after.then([sender = in.sender, page = in.envelope](MessengerState& state) {
-        state.spawn(History::take(state.shared_from_this(), sender, page));
+        state.spawn(History::process_page(state.shared_from_this(), sender, page));
     });
     return false;
 }

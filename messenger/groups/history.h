@@ -46,7 +46,8 @@ public:
     /// sent: otherwise a flood of questions would hold up the user's own messages.
     void answer(MessengerState& state, const AccountId& member, const std::string& group, Question question);
     /// Processes a page if it is the one that was requested.
-    static awaitable<void> take(std::shared_ptr<MessengerState> state, AccountId sender, Envelope page);
+    static awaitable<void> process_page(std::shared_ptr<MessengerState> state, AccountId sender,
+                                        Envelope page);
 
 private:
     /// The progress for one group, with at most one question at a time.

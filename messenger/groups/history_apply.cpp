@@ -38,7 +38,7 @@ sqlite::Result<void> take_file(sqlite::Connection& db, FileRef file, MessageRow&
     const auto sent_id = std::exchange(file.id, TRY(sent_ids::place_for_file(db, file.id)));
     message.file_id = file.id;
     TRY(file_rows::store(db, file, message.id));
-    return sent_ids::note_file(db, file.id, sent_id);
+    return sent_ids::add_file(db, file.id, sent_id);
 }
 
 /// A vote that a member passes on doesn't say whose poll it is about. If two have the same id, it counts for
@@ -78,13 +78,13 @@ sqlite::Result<bool> message(Page& page, const HistoryRecord& item) {
     message.keep(item.bytes);
     TRY(edits::apply_waiting(page.db, message));
     TRY(message.insert(page.db));
-    TRY(sent_ids::note(page.db, message, envelope, record.author));
+    TRY(sent_ids::add(page.db, message, envelope, record.author));
     if (poll)
         TRY(messages::store_poll(page.db, message, *poll, record.author));
     if (poll && message.id != record.id)
         TRY(forget_unclear_votes(page.db, record));
     if (!message.author.empty() && record.name)
-        TRY(names::take(page.db, record.author, *record.name, record.ts));
+        TRY(names::store(page.db, record.author, *record.name, record.ts));
     page.group.last_ts = std::max(page.group.last_ts, ts);
     return true;
 }
@@ -255,7 +255,7 @@ sqlite::Result<AppliedPage> apply_page(sqlite::Connection& db, const AccountId& 
     for (const auto& record : records)
         page.result.news += TRY(apply(page, record));
     if (teller != Teller::CatchesUp)
-        page.result.next = TRY(note_page(db, *group, next, page.result.news > 0, teller));
+        page.result.next = TRY(mark_page(db, *group, next, page.result.news > 0, teller));
     else if (page.result.news > 0 || !group->hist_done ||
              TRY(is_missing_before(db, *group, HistoryPlace::from(next))))
         page.result.next = next;

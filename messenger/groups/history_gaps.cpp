@@ -49,13 +49,13 @@ sqlite::Result<void> add(sqlite::Connection& db, ConversationRow& group, const H
 
 } // namespace
 
-sqlite::Result<void> note_arrival(sqlite::Connection& db, ConversationRow& group, std::int64_t since) {
+sqlite::Result<void> mark_arrived(sqlite::Connection& db, ConversationRow& group, std::int64_t since) {
     group.arrived_at = since;
     group.arrival_heard_at = now_ms();
     return forget_all(db, group);
 }
 
-sqlite::Result<std::optional<std::string>> note_page(sqlite::Connection& db, ConversationRow& group,
+sqlite::Result<std::optional<std::string>> mark_page(sqlite::Connection& db, ConversationRow& group,
                                                      const std::optional<std::string>& next, bool news,
                                                      Teller teller) {
     const bool asks_again =

@@ -24,13 +24,13 @@ enum class Teller {
 };
 
 /// The user has just learned that they have been in the group since that time.
-sqlite::Result<void> note_arrival(sqlite::Connection& db, ConversationRow& group, std::int64_t since);
+sqlite::Result<void> mark_arrived(sqlite::Connection& db, ConversationRow& group, std::int64_t since);
 
 /// Notes where a page ends, and what that says about the rest. A gap ends where a page contains nothing new.
 /// Only the last gap of a history that was never complete continues to the very beginning, and who asks again
 /// continues to shortly before they came: of what was written since then, just a few messages may be missing.
 /// Returns the place to continue from.
-sqlite::Result<std::optional<std::string>> note_page(sqlite::Connection& db, ConversationRow& group,
+sqlite::Result<std::optional<std::string>> mark_page(sqlite::Connection& db, ConversationRow& group,
                                                      const std::optional<std::string>& next, bool news,
                                                      Teller teller);
 

@@ -134,7 +134,7 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
     const auto& members = *record.members;
     const auto* self = groups::find(members, in.own());
     if (!self) {
-        TRY(gone_chats::note_absence(in.db, id, record.ts));
+        TRY(gone_chats::mark_absent(in.db, id, record.ts));
         return false;
     }
     if (!groups::may_manage(members, *groups::find(members, in.sender)))
@@ -177,7 +177,7 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
     group.roster_since = record.since;
     group.heard_ts = std::max(group.heard_ts, record.ts);
     group.hist_done = false;
-    TRY(groups::note_arrival(in.db, group, *group.joined_at));
+    TRY(groups::mark_arrived(in.db, group, *group.joined_at));
     const bool new_photo = TRY(groups::take_photo(in.db, group, record)) || is_closed;
     TRY(group.upsert(in.db));
     TRY(groups::store(in.state, in.db, group, members, groups::Keys::AsTold));
@@ -215,7 +215,7 @@ sqlite::Result<bool> fill_in(const Incoming& in, ConversationRow& group, const E
 sqlite::Result<void> catch_up_on_absence(const Incoming& in, ConversationRow& group,
                                          std::int64_t back_since) {
     group.hist_done = false;
-    TRY(groups::note_arrival(in.db, group, back_since));
+    TRY(groups::mark_arrived(in.db, group, back_since));
     in.after.then([id = group.id](MessengerState& state) { state.history.catch_up(state, id); });
     return {};
 }
@@ -236,7 +236,7 @@ sqlite::Result<void> look_into_claim(const Incoming& in, const ConversationRow& 
 
 /// Processes everything that was waiting for news about the group's members.
 sqlite::Result<void> take_early(const Incoming& in) {
-    TRY(early::take(in));
+    TRY(early::process(in));
     const auto& group = *in.envelope.conv;
     if (TRY(groups::take_kept_records(in.db, in.own(), group)))
         in.after.tell_chat_changed(group);
@@ -331,7 +331,7 @@ void follow_up(const Incoming& in, const ConversationRow& group, const Change& c
             if (judgement.counts())
                 state.own_group_changes.overrule(id, ts);
             if (judgement.since)
-                state.own_group_changes.note_base(id, ts, *judgement.since);
+                state.own_group_changes.add_base(id, ts, *judgement.since);
             groups::change_again(state, id);
         });
 }
@@ -375,7 +375,7 @@ sqlite::Result<void> take_leave(const Incoming& in, ConversationRow group, const
     groups::take_own_place(group, *groups::find(after, in.own()));
     TRY(group.upsert(in.db));
     TRY(groups::store(in.state, in.db, group, after, groups::Keys::AsKnown));
-    TRY(groups::note_removals(in.db, group.id, before, {in.sender}));
+    TRY(groups::add_removals(in.db, group.id, before, {in.sender}));
     for (const auto& line : lines)
         TRY(conversations::add_system_message(in.db, group.id, line));
     if (goodbye.members && groups::may_manage(before, *leaver))

@@ -171,7 +171,7 @@ Result<> join_group(MessengerState& state, const std::string& id) {
             return std::unexpected(MessengerError::UnknownConversation);
         group->invite = false;
         group->invited_by.reset();
-        TRY(groups::note_arrival(db, *group, now_ms()));
+        TRY(groups::mark_arrived(db, *group, now_ms()));
         TRY(group->upsert(db));
         TRY(groups::learn_names(state, db, TRY(groups::load(state, db, *group))));
         TRY(conversations::add_system_message(db, id, "You joined"));
@@ -202,7 +202,7 @@ Result<> leave(MessengerState& state, sqlite::Connection& db, ConversationRow gr
     TRY(group.upsert(db));
     TRY(db.run("DELETE FROM groupNews WHERE conv = ?", group.id));
     TRY(group_words::forget_waiting(db, group.id));
-    TRY(gone_chats::note_leaving(db, group.id, goodbye.ts));
+    TRY(gone_chats::mark_left(db, group.id, goodbye.ts));
     TRY(conversations::add_system_message(db, group.id, "You left"));
     TRY(queue_envelope(db, TRY(db.all<std::string>("SELECT account FROM member WHERE conv = ?", group.id)),
                        goodbye));

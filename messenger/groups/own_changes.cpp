@@ -11,7 +11,7 @@ constexpr std::size_t most_bases = 1000;
 
 } // namespace
 
-void OwnChanges::note(const std::string& group, std::int64_t ts, OwnChange change) {
+void OwnChanges::add(const std::string& group, std::int64_t ts, OwnChange change) {
     std::lock_guard lock(m_lock);
     m_groups[group].changes.emplace(ts, std::move(change));
 }
@@ -33,7 +33,7 @@ void OwnChanges::overrule(const std::string& group, std::int64_t ts) {
     }
 }
 
-void OwnChanges::note_base(const std::string& group, std::int64_t ts, std::int64_t since) {
+void OwnChanges::add_base(const std::string& group, std::int64_t ts, std::int64_t since) {
     std::lock_guard lock(m_lock);
     const auto found = m_groups.find(group);
     if (found != m_groups.end() && found->second.bases.size() < most_bases)

@@ -31,13 +31,13 @@ struct OwnChange {
 class OwnChanges {
 public:
     /// The group's state at that time contains the change.
-    void note(const std::string& group, std::int64_t ts, OwnChange change);
+    void add(const std::string& group, std::int64_t ts, OwnChange change);
     /// Whether the user made a change at that time.
     bool contains(const std::string& group, std::int64_t ts);
     /// Somebody else's change with the same time counts instead of the user's.
     void overrule(const std::string& group, std::int64_t ts);
     /// The state at the first time is based on the one at the second.
-    void note_base(const std::string& group, std::int64_t ts, std::int64_t since);
+    void add_base(const std::string& group, std::int64_t ts, std::int64_t since);
     /// Removes and returns the changes that are missing in the group's state at that time, oldest first.
     std::vector<OwnChange> take_missing(const std::string& group, std::int64_t ts);
 

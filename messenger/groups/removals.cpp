@@ -34,8 +34,8 @@ std::vector<AccountId> removed_by(const Member& author, const Roster& before, co
 
 } // namespace
 
-sqlite::Result<void> note_removals(sqlite::Connection& db, std::string_view group, const Roster& before,
-                                   const std::vector<AccountId>& accounts) {
+sqlite::Result<void> add_removals(sqlite::Connection& db, std::string_view group, const Roster& before,
+                                  const std::vector<AccountId>& accounts) {
     for (const auto& account : accounts)
         if (const auto* member = find(before, account))
             TRY(db.run("UPDATE groupPerson SET addedAt = ? WHERE conv = ? AND account = ?", member->added_at,

@@ -8,8 +8,8 @@
 namespace velmo::groups {
 
 /// Notes that these people of the old roster aren't in the group any more.
-sqlite::Result<void> note_removals(sqlite::Connection& db, std::string_view group, const Roster& before,
-                                   const std::vector<AccountId>& accounts);
+sqlite::Result<void> add_removals(sqlite::Connection& db, std::string_view group, const Roster& before,
+                                  const std::vector<AccountId>& accounts);
 
 /// The people whom a record would bring back, although they were removed and haven't been added again.
 sqlite::Result<std::vector<AccountId>> back_unawares(sqlite::Connection& db, const Roster& before,

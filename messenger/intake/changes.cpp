@@ -50,8 +50,8 @@ sqlite::Result<bool> may_wait(const Incoming& in, const std::string& target) {
 
 /// Notes that one of the user's messages has reached this state with this sender, and overall. The state only
 /// moves forward, regardless of the order in which receipts arrive. Returns false if it was already known.
-sqlite::Result<bool> note_progress(const Incoming& in, const std::string& message, MessageStatus status,
-                                   MessageStatus reached) {
+sqlite::Result<bool> raise_status(const Incoming& in, const std::string& message, MessageStatus status,
+                                  MessageStatus reached) {
     const bool moves_on = rank(status) < rank(reached);
     if (moves_on)
         TRY(in.db.run("UPDATE message SET status = ?, error = NULL WHERE id = ?", word_of(reached), message));
@@ -139,7 +139,7 @@ sqlite::Result<bool> incoming::reaction(const Incoming& in) {
                             id, in.sender, *emoji, most_reactions))
             : TRY(in.db.run("DELETE FROM reaction WHERE msg = ? AND author = ? AND emoji = ?", id, in.sender,
                             *emoji));
-    TRY(effects::note(in, conversation));
+    TRY(effects::store(in, conversation));
     in.after.tell(events::MessagesChanged{conversation});
     return message && changed > 0;
 }
@@ -161,7 +161,7 @@ sqlite::Result<bool> incoming::receipt(const Incoming& in) {
         if (!message)
             continue;
         const auto& [conversation, status] = *message;
-        if (TRY(belongs_to(conversation)) && TRY(note_progress(in, id, status, reached)))
+        if (TRY(belongs_to(conversation)) && TRY(raise_status(in, id, status, reached)))
             changed.insert(conversation);
     }
     for (const auto& conversation : changed)

@@ -54,7 +54,7 @@ sqlite::Result<bool> has_claimed(sqlite::Connection& db, std::string_view group,
                         group, account, tag_of(EnvelopeType::Conv));
 }
 
-sqlite::Result<void> take(const Incoming& record) {
+sqlite::Result<void> process(const Incoming& record) {
     const auto& group = *record.envelope.conv;
     for (auto& arrival : TRY(deferred::of_conversation(record.db, group))) {
         TRY(deferred::remove(record.db, arrival));

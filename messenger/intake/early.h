@@ -15,6 +15,6 @@ sqlite::Result<void> keep_claim(const Incoming& record);
 sqlite::Result<bool> has_claimed(sqlite::Connection& db, std::string_view group, const AccountId& account);
 /// Call this after a valid record, or when somebody left. Processes messages from people who are members now,
 /// and discards the rest.
-sqlite::Result<void> take(const Incoming& record);
+sqlite::Result<void> process(const Incoming& record);
 
 } // namespace velmo::early

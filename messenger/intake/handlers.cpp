@@ -77,7 +77,7 @@ sqlite::Result<bool> known(const Incoming& in) {
     return mark && mark->author == in.sender; // others can't make somebody's envelopes look like repetitions
 }
 
-sqlite::Result<void> note(const Incoming& in, std::string_view conversation) {
+sqlite::Result<void> store(const Incoming& in, std::string_view conversation) {
     return TombstoneRow{
         .id = name_of(in), .conv = std::string(conversation), .author = in.sender, .ts = now_ms()}
         .upsert(in.db);

@@ -89,7 +89,7 @@ sqlite::Result<bool> note(const Incoming& in);
 namespace effects {
 
 sqlite::Result<bool> known(const Incoming& in);
-sqlite::Result<void> note(const Incoming& in, std::string_view conversation);
+sqlite::Result<void> store(const Incoming& in, std::string_view conversation);
 /// Forgets everything that the server can't redeliver any more, including deleted messages. In groups, others
 /// could bring those back as well.
 sqlite::Result<void> forget(sqlite::Connection& db, std::int64_t before);

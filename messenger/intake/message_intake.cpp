@@ -131,7 +131,7 @@ sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, cons
 
 MessageIntake::MessageIntake(std::shared_ptr<MessengerState> state) : m_state(std::move(state)) {}
 
-awaitable<void> MessageIntake::take(std::vector<link_event::Message> messages) {
+awaitable<void> MessageIntake::process(std::vector<link_event::Message> messages) {
     co_await store(open_all(std::move(messages)));
 }
 

@@ -18,7 +18,7 @@ public:
     /// Returns when all messages have been stored, rejected or dropped, and acknowledged. Waits while the
     /// data can't be written: later messages may depend on these, and the server only redelivers them in the
     /// next session.
-    awaitable<void> take(std::vector<link_event::Message> messages);
+    awaitable<void> process(std::vector<link_event::Message> messages);
     /// Processes envelopes that earlier versions kept for this one.
     awaitable<void> take_kept();
 

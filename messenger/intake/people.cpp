@@ -41,7 +41,7 @@ std::optional<contacts::Request> request_of(const Incoming& in) {
 sqlite::Result<bool> take_name(const Incoming& in) {
     constexpr std::int64_t times_differ = 5LL * 60 * 1000;
     const auto& [name, ts] = std::tie(in.envelope.name, in.envelope.ts);
-    return name ? names::take(in.db, in.sender, *name, ts + times_differ) : sqlite::Result<bool>(false);
+    return name ? names::store(in.db, in.sender, *name, ts + times_differ) : sqlite::Result<bool>(false);
 }
 
 void tell_new_contact(const Incoming& in, bool chat_created) {
@@ -113,7 +113,7 @@ sqlite::Result<bool> incoming::contact_request(const Incoming& in) {
     const auto outcome = TRY(contacts::take_request(in.db, in.own(), *request));
     if (outcome.kind == Ignored)
         return false;
-    TRY(effects::note(in, std::string())); // not tied to a chat, because it outlives the contact
+    TRY(effects::store(in, std::string())); // not tied to a chat, because it outlives the contact
     if (outcome.kind == Repeated)
         return false;
     if (outcome.kind == Requested) {
@@ -142,7 +142,7 @@ sqlite::Result<bool> incoming::contact_accept(const Incoming& in) {
         TRY(take_name(in));
     if (was_asked) // the user may have another name by now than the request said
         TRY(profile::queue(in.state, in.db, {in.sender}));
-    TRY(effects::note(in, in.state.direct_conversation(in.sender)));
+    TRY(effects::store(in, in.state.direct_conversation(in.sender)));
     tell_new_contact(in, TRY(conversations::make_direct(in.db, in.own(), in.sender)));
     return was_asked;
 }
@@ -159,7 +159,7 @@ sqlite::Result<bool> incoming::profile(const Incoming& in) {
     const bool renamed = TRY(take_name(in));
     const bool has_new_photo = TRY(take_photo(in));
     const auto conversation = in.state.direct_conversation(in.sender);
-    TRY(effects::note(in, conversation));
+    TRY(effects::store(in, conversation));
     if (has_new_photo)
         in.after.tell(events::PhotoChanged{in.sender});
     if (renamed || has_new_photo)
@@ -195,7 +195,7 @@ sqlite::Result<bool> incoming::typing(const Incoming& in) {
     if (!in.envelope.conv || !TRY(may_write(in.db, in.own(), *in.envelope.conv, in.sender)))
         return false;
     in.after.then([conversation = *in.envelope.conv, sender = in.sender](MessengerState& state) {
-        typing::note(state, conversation, sender);
+        typing::start(state, conversation, sender);
     });
     return false;
 }

@@ -20,7 +20,7 @@ bool is_file(const Envelope& envelope) { return envelope.type == EnvelopeType::F
 
 sqlite::Result<void> save_if_wanted(const Incoming& in, const FileRow& file, const MessageRow& message) {
     if (TRY(saving::is_wanted(in.state, in.db, {file, message})))
-        TRY(saving::note(in.db, file.id));
+        TRY(saving::mark_wanted(in.db, file.id));
     in.after.then([id = file.id](MessengerState& state) { saving::begin(state, id); });
     return {};
 }
@@ -31,7 +31,7 @@ sqlite::Result<void> take_file(const Incoming& in, MessageRow& message) {
     file.id = TRY(sent_ids::place_for_file(in.db, file.id));
     message.file_id = file.id;
     TRY(file_rows::store(in.db, file, message.id));
-    TRY(sent_ids::note_file(in.db, file.id, in.envelope.file->id));
+    TRY(sent_ids::add_file(in.db, file.id, in.envelope.file->id));
     const auto row = *TRY(FileRow::get(in.db, file.id));
     if (row.state == FileState::Complete) {
         TRY(save_if_wanted(in, row, message));
@@ -59,7 +59,7 @@ sqlite::Result<MessageRow> row_of(const Incoming& in, const ConversationRow& con
 /// Members who aren't contacts tell their new name in no other way.
 sqlite::Result<void> learn_name(const Incoming& in) {
     const auto& name = in.envelope.name;
-    if (name && !name->empty() && TRY(names::take(in.db, in.sender, *name, in.envelope.ts)))
+    if (name && !name->empty() && TRY(names::store(in.db, in.sender, *name, in.envelope.ts)))
         in.after.tell(events::ContactsChanged{in.sender});
     return {};
 }
@@ -85,7 +85,7 @@ sqlite::Result<bool> take_again(const Incoming& in, const std::string& id) {
         return false;
     message->status = MessageStatus::Received;
     TRY(message->upsert(in.db));
-    TRY(conversations::note_arrival(in.db, *message, in.envelope.ts));
+    TRY(conversations::mark_arrived(in.db, *message, in.envelope.ts));
     if (const auto file = TRY(FileRow::get(in.db, message->file_id.value_or("")));
         file && file->state == FileState::Complete)
         TRY(save_if_wanted(in, *file, *message));
@@ -118,10 +118,10 @@ sqlite::Result<bool> incoming::message(const Incoming& in) {
     if (is_file(envelope))
         TRY(take_file(in, message));
     TRY(message.insert(in.db));
-    TRY(sent_ids::note(in.db, message, envelope, in.sender));
+    TRY(sent_ids::add(in.db, message, envelope, in.sender));
     if (poll)
         TRY(messages::store_poll(in.db, message, *poll, in.sender));
-    TRY(conversations::note_arrival(in.db, message, envelope.ts));
+    TRY(conversations::mark_arrived(in.db, message, envelope.ts));
     TRY(learn_name(in));
 
     tell_of(in, message);

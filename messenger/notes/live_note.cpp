@@ -87,7 +87,7 @@ void LiveNote::join(MessengerState& state) {
     state.net.send(m_session.join());
 }
 
-void LiveNote::note_answer() {
+void LiveNote::mark_answered() {
     std::lock_guard lock(m_lock);
     m_awaits_answer = false;
 }
@@ -104,7 +104,7 @@ void LiveNote::disconnect() {
     state->emit(events::NoteChanged{conversation});
 }
 
-void LiveNote::take(const json::Object& frame) {
+void LiveNote::on_frame(const json::Object& frame) {
     const auto state = m_state.lock();
     if (!state)
         return;
@@ -113,13 +113,13 @@ void LiveNote::take(const json::Object& frame) {
         std::lock_guard merging(m_merging);
         std::unique_lock lock(m_lock);
         learn(lock); // what the people who were there until now know
-        const auto outcome = m_session.take(frame, state->account());
+        const auto outcome = m_session.on_frame(frame, state->account());
         learn(lock); // and who are there now
         return follow(*state, outcome, std::move(lock));
     }
     if (!arrived) {
         std::unique_lock lock(m_lock);
-        auto outcome = m_session.take(frame, state->account());
+        auto outcome = m_session.on_frame(frame, state->account());
         if (const auto meeting = std::move(outcome.meeting)) {
             lock.unlock();
             const auto merged = merge(*meeting);

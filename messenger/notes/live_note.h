@@ -33,9 +33,9 @@ public:
     void join();
     /// Call this when a session with the server has ended.
     void disconnect();
-    void take(const json::Object& frame);
+    void on_frame(const json::Object& frame);
     /// Records that the server has answered the last join. The answer itself is processed soon after.
-    void note_answer();
+    void mark_answered();
     /// Merges the copies that others have sent. Returns whether others still have to be told about the
     /// result.
     bool take_copies();

@@ -77,11 +77,11 @@ awaitable<void> take_frame(std::shared_ptr<MessengerState> state, json::Object f
         co_return;
     const auto type = frame.text("t");
     if (type == "pad")
-        note->note_answer();
+        note->mark_answered();
     if (type == "pad" || type == "pad-people") { // Merging may take a while.
-        co_await on(state->workers, [&] { return note->take(frame), true; });
+        co_await on(state->workers, [&] { return note->on_frame(frame), true; });
     } else {
-        note->take(frame);
+        note->on_frame(frame);
     }
 }
 

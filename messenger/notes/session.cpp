@@ -189,7 +189,7 @@ void Session::learn(Lesson lesson) {
     m_last.reset();
 }
 
-void Session::note_known() {
+void Session::mark_known() {
     if (auto next = lesson()) {
         next->work_out();
         learn(std::move(*next));
@@ -248,7 +248,7 @@ bool Session::begins(std::u16string_view part, std::u16string_view whole) {
     return part.size() < whole.size() && part.size() >= longest_seed / 7 && whole.starts_with(part);
 }
 
-Session::Outcome Session::take(const json::Object& frame, std::string_view own_account) {
+Session::Outcome Session::on_frame(const json::Object& frame, std::string_view own_account) {
     const auto type = frame.text("t").value_or("");
     const auto revision = frame.integer("rev");
     if (type == "error")

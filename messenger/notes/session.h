@@ -50,7 +50,7 @@ public:
 
     /// Handles any other frame about this note. If it says that somebody comes or goes, learn the last
     /// lesson() first; afterwards there is a new one.
-    Outcome take(const json::Object& frame, std::string_view own_account);
+    Outcome on_frame(const json::Object& frame, std::string_view own_account);
     /// Call this after a meeting of two edits, with the result of merging them. Nothing means that they can
     /// simply be applied.
     Outcome settle(const Meeting& meeting, const std::optional<Merged>& merged);
@@ -65,7 +65,7 @@ public:
     /// load(), this can be done in three steps, or all at once. Returns nothing if there is nothing new.
     std::optional<Lesson> lesson() const;
     void learn(Lesson lesson);
-    void note_known();
+    void mark_known();
 
     /// Takes in an edit that the window made to its text. Returns false if it doesn't fit.
     bool edit(const TextOp& typed, Frames& frames);

@@ -39,7 +39,7 @@ sqlite::Result<std::vector<Item>> collect(sqlite::Connection& db, const std::vec
     for (const auto& id : messages) {
         auto message = TRY(MessageRow::get(db, id));
         if (!message || conversation_kind(message->conv) == ChatKind::Secret ||
-            !traits_of(message->type).can_be_sent_on)
+            !traits_of(message->type).can_be_forwarded)
             continue;
         auto file = message->file_id ? TRY(FileRow::get(db, *message->file_id)) : std::nullopt;
         if (message->type == MessageKind::File && !file)

@@ -119,7 +119,7 @@ sqlite::Result<std::int64_t> time_of_arrival(sqlite::Connection& db, const Conve
                : time;
 }
 
-sqlite::Result<void> note_arrival(sqlite::Connection& db, const MessageRow& message, std::int64_t written) {
+sqlite::Result<void> mark_arrived(sqlite::Connection& db, const MessageRow& message, std::int64_t written) {
     const auto credible = written <= now_ms() + clocks_differ ? written : 0;
     TRY(db.run("UPDATE conversation SET lastTs = max(lastTs, ?), unread = unread + 1, "
                "writtenTs = max(writtenTs, ?) WHERE id = ?",

@@ -22,7 +22,7 @@ sqlite::Result<void> update_preview(sqlite::Connection& db, std::string_view con
 sqlite::Result<std::int64_t> time_of_arrival(sqlite::Connection& db, const ConversationRow& conversation,
                                              const AccountId& author, std::int64_t written);
 /// Counts a message by somebody else that was just stored, and updates the chat's place in the list.
-sqlite::Result<void> note_arrival(sqlite::Connection& db, const MessageRow& message, std::int64_t written);
+sqlite::Result<void> mark_arrived(sqlite::Connection& db, const MessageRow& message, std::int64_t written);
 /// The time for a new message by the user: later than everything in the chat, including by the clocks of its
 /// authors.
 sqlite::Result<std::int64_t> time_to_write(sqlite::Connection& db, const ConversationRow& conversation,

@@ -22,8 +22,8 @@ sqlite::Result<void> trim_groups(sqlite::Connection& db) {
 
 /// Never stores a time ahead of the user's clock: otherwise somebody could keep the user out of a group
 /// forever.
-sqlite::Result<void> note(sqlite::Connection& db, std::string_view conversation, std::int64_t ts,
-                          std::int64_t timer, std::optional<std::int64_t> left_at) {
+sqlite::Result<void> add(sqlite::Connection& db, std::string_view conversation, std::int64_t ts,
+                         std::int64_t timer, std::optional<std::int64_t> left_at) {
     TRY(db.run("INSERT INTO goneChat(conv, ts, timer, leftAt) VALUES (?, ?, ?, ?) "
                "ON CONFLICT (conv) DO UPDATE SET ts = max(ts, excluded.ts), timer = excluded.timer, "
                "leftAt = coalesce(excluded.leftAt, leftAt)",
@@ -34,7 +34,7 @@ sqlite::Result<void> note(sqlite::Connection& db, std::string_view conversation,
 } // namespace
 
 sqlite::Result<void> remember(sqlite::Connection& db, const ConversationRow& chat) {
-    return note(db, chat.id, chat.roster_ts, chat.timer, std::nullopt);
+    return add(db, chat.id, chat.roster_ts, chat.timer, std::nullopt);
 }
 
 sqlite::Result<std::optional<GoneChatRow>> find(sqlite::Connection& db, std::string_view conversation) {
@@ -51,12 +51,12 @@ sqlite::Result<void> restore(sqlite::Connection& db, ConversationRow& chat) {
     return {};
 }
 
-sqlite::Result<void> note_absence(sqlite::Connection& db, std::string_view group, std::int64_t ts) {
-    return note(db, group, ts, 0, std::nullopt);
+sqlite::Result<void> mark_absent(sqlite::Connection& db, std::string_view group, std::int64_t ts) {
+    return add(db, group, ts, 0, std::nullopt);
 }
 
-sqlite::Result<void> note_leaving(sqlite::Connection& db, std::string_view group, std::int64_t ts) {
-    return note(db, group, ts, 0, ts);
+sqlite::Result<void> mark_left(sqlite::Connection& db, std::string_view group, std::int64_t ts) {
+    return add(db, group, ts, 0, ts);
 }
 
 sqlite::Result<bool> say_goodbye_again(sqlite::Connection& db, const AccountId& own, std::string_view group,

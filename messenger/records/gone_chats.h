@@ -18,9 +18,9 @@ sqlite::Result<std::optional<GoneChatRow>> find(sqlite::Connection& db, std::str
 sqlite::Result<void> restore(sqlite::Connection& db, ConversationRow& chat);
 
 /// The user isn't in this group as of that time, so nothing older can add them.
-sqlite::Result<void> note_absence(sqlite::Connection& db, std::string_view group, std::int64_t ts);
+sqlite::Result<void> mark_absent(sqlite::Connection& db, std::string_view group, std::int64_t ts);
 /// The user left the group themselves.
-sqlite::Result<void> note_leaving(sqlite::Connection& db, std::string_view group, std::int64_t ts);
+sqlite::Result<void> mark_left(sqlite::Connection& db, std::string_view group, std::int64_t ts);
 
 /// Call this when a record lists the user with the role that they had. Nobody is added with a role, so its
 /// author doesn't know yet that the user has left, and neither may the people they have added since. All of

@@ -16,12 +16,12 @@ constexpr std::string_view waiting =
 
 } // namespace
 
-sqlite::Result<void> note_queued(sqlite::Connection& db, const Envelope& envelope) {
+sqlite::Result<void> mark_queued(sqlite::Connection& db, const Envelope& envelope) {
     TRY(db.run("INSERT OR REPLACE INTO groupWord(conv, ts) VALUES (?, ?)", envelope.conv, envelope.ts));
     return {};
 }
 
-sqlite::Result<void> note_sent(sqlite::Connection& db, const OutboxEntry& copy) {
+sqlite::Result<void> mark_sent(sqlite::Connection& db, const OutboxEntry& copy) {
     TRY(db.run("UPDATE groupWord SET leftAt = ?1 WHERE conv = CAST(?2 AS TEXT) ->> 'conv' "
                "AND ts = CAST(?2 AS TEXT) ->> 'ts' AND coalesce(leftAt, ?1) >= ?1 - ?3",
                now_ms(), copy.envelope, in_one_go));

@@ -11,9 +11,9 @@
 namespace velmo::group_words {
 
 /// Call this when something by the user is queued for a group.
-sqlite::Result<void> note_queued(sqlite::Connection& db, const Envelope& envelope);
+sqlite::Result<void> mark_queued(sqlite::Connection& db, const Envelope& envelope);
 /// Call this when the server has accepted a copy.
-sqlite::Result<void> note_sent(sqlite::Connection& db, const OutboxEntry& copy);
+sqlite::Result<void> mark_sent(sqlite::Connection& db, const OutboxEntry& copy);
 /// Forgets what was sent before that time. By then, the server has delivered all news about people who
 /// joined.
 sqlite::Result<void> forget_sent(sqlite::Connection& db, std::int64_t before);

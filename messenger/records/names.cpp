@@ -40,8 +40,8 @@ std::string cleaned(std::string_view name, std::size_t longest) {
     return text::is_blank(name) ? std::string() : text::clip(shown_file_name(name), longest);
 }
 
-sqlite::Result<bool> take(sqlite::Connection& db, const AccountId& account, std::string_view name,
-                          std::int64_t ts) {
+sqlite::Result<bool> store(sqlite::Connection& db, const AccountId& account, std::string_view name,
+                           std::int64_t ts) {
     const auto said = cleaned(name, longest_name);
     // With a time from a clock that is ahead, this name would override all later ones.
     const auto time = std::min(ts, now_ms());

@@ -23,8 +23,8 @@ std::string cleaned(std::string_view name, std::size_t longest);
 
 /// Stores the name that somebody gives themselves in something they sealed or signed. Returns true if it is
 /// new.
-sqlite::Result<bool> take(sqlite::Connection& db, const AccountId& account, std::string_view name,
-                          std::int64_t ts);
+sqlite::Result<bool> store(sqlite::Connection& db, const AccountId& account, std::string_view name,
+                           std::int64_t ts);
 /// Stores a name that somebody else gives them.
 sqlite::Result<void> take_hearsay(sqlite::Connection& db, const AccountId& account, std::string_view name);
 

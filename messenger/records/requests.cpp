@@ -36,7 +36,7 @@ sqlite::Result<Intro> judge(sqlite::Connection& db, const Bytes& intro, std::int
 sqlite::Result<void> store(sqlite::Connection& db, const ContactRow& contact, const Request& request) {
     TRY(contact.upsert(db));
     if (!request.name.empty())
-        TRY(names::take(db, request.account, request.name, request.ts));
+        TRY(names::store(db, request.account, request.name, request.ts));
     return {};
 }
 

@@ -79,8 +79,8 @@ sqlite::Result<void> find_place(sqlite::Connection& db, MessageRow& message) {
     return take_along(db, message, id);
 }
 
-sqlite::Result<void> note(sqlite::Connection& db, const MessageRow& message, const Envelope& sent,
-                          const AccountId& account) {
+sqlite::Result<void> add(sqlite::Connection& db, const MessageRow& message, const Envelope& sent,
+                         const AccountId& account) {
     if (message.id != sent.id)
         TRY(db.run("UPDATE message SET sentId = ? WHERE id = ?", sent.id, message.id));
     if (message.reply_to && conversation_kind(message.conv) == ChatKind::Group)
@@ -93,7 +93,7 @@ sqlite::Result<std::string> place_for_file(sqlite::Connection& db, const std::st
     return TRY(FileRow::get(db, id)) ? new_message_id() : id;
 }
 
-sqlite::Result<void> note_file(sqlite::Connection& db, std::string_view file, std::string_view id) {
+sqlite::Result<void> add_file(sqlite::Connection& db, std::string_view file, std::string_view id) {
     if (file != id)
         TRY(db.run("UPDATE file SET sentId = ? WHERE id = ?", id, file));
     return {};

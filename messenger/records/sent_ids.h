@@ -31,12 +31,12 @@ sqlite::Result<std::string> of_message(sqlite::Connection& db, const std::string
 /// the message.
 sqlite::Result<void> find_place(sqlite::Connection& db, MessageRow& message);
 /// Records the id by which others know a message that was just stored, and whose message it answers.
-sqlite::Result<void> note(sqlite::Connection& db, const MessageRow& message, const Envelope& sent,
-                          const AccountId& account);
+sqlite::Result<void> add(sqlite::Connection& db, const MessageRow& message, const Envelope& sent,
+                         const AccountId& account);
 
 /// The id for a new file: the one that it was sent with, or another one if that is already taken here.
 sqlite::Result<std::string> place_for_file(sqlite::Connection& db, const std::string& id);
-sqlite::Result<void> note_file(sqlite::Connection& db, std::string_view file, std::string_view id);
+sqlite::Result<void> add_file(sqlite::Connection& db, std::string_view file, std::string_view id);
 /// The id by which others know a file.
 sqlite::Result<std::string> of_file(sqlite::Connection& db, const std::string& file);
 /// All files that others know by this id.

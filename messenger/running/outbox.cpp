@@ -108,7 +108,7 @@ json::Object extras(const OutboxEntry& entry) {
 /// Returns the conversation if this is the first copy of a message that the server has accepted.
 sqlite::Result<std::optional<std::string>> mark_sent(sqlite::Connection& db, const OutboxEntry& entry) {
     TRY(db.run("DELETE FROM outbox WHERE seq = ?", entry.seq));
-    TRY(group_words::note_sent(db, entry));
+    TRY(group_words::mark_sent(db, entry));
     if (!entry.msg_id)
         return std::nullopt;
     TRY(release_copies(db, *entry.msg_id));
@@ -125,7 +125,7 @@ awaitable<void> finish(std::shared_ptr<MessengerState> state, OutboxEntry entry)
             state->store->write([&](sqlite::Connection& db) { return mark_sent(db, entry); });
         if (worked(conversation)) {
             if (entry.msg_id)
-                state->departures.note_success(*entry.msg_id);
+                state->departures.mark_accepted(*entry.msg_id);
             if (*conversation)
                 state->emit(events::MessagesChanged{**conversation});
             co_return;
@@ -286,8 +286,8 @@ awaitable<bool> arrive(std::shared_ptr<MessengerState> state, HeldBack& held_bac
     const auto reply = co_await std::move(departing.reply);
     const auto reason = reply ? std::string() : reply.error().code;
     if (!reply && entry.msg_id)
-        reason.empty() ? state->departures.note_silence(*entry.msg_id)
-                       : state->departures.note_refusal(*entry.msg_id);
+        reason.empty() ? state->departures.mark_unanswered(*entry.msg_id)
+                       : state->departures.mark_refused(*entry.msg_id);
     switch (outcome_of(reply, describe(*state, departing))) {
     case Outcome::Sent:
         co_await finish(state, std::move(departing.entry));

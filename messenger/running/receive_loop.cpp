@@ -31,7 +31,7 @@ namespace {
 /// Small enough that the user's own changes never wait long.
 constexpr std::size_t most_together = 250;
 
-void take(MessengerState& state, const link_event::Link& link) {
+void on(MessengerState& state, const link_event::Link& link) {
     state.emit(events::LinkState{link.state});
     if (link.state != LinkState::Offline)
         return;
@@ -52,7 +52,7 @@ void forget_old_marks(MessengerState& state, std::int64_t wait_days) {
         log::warn("velmo_messenger", "can't remove old marks: {}", forgotten.error().text());
 }
 
-void take(MessengerState& state, const link_event::Ready& ready) {
+void on(MessengerState& state, const link_event::Ready& ready) {
     state.emit(events::LinkReport{ready.limits});
     status::announce(state);
     refresh_watch(state);
@@ -67,11 +67,11 @@ void take(MessengerState& state, const link_event::Ready& ready) {
     forget_old_marks(state, ready.limits.wait_days);
 }
 
-void take(MessengerState& state, const link_event::Limits& report) {
+void on(MessengerState& state, const link_event::Limits& report) {
     state.emit(events::LinkReport{report.limits});
 }
 
-void take(MessengerState& state, const link_event::Presence& presence) {
+void on(MessengerState& state, const link_event::Presence& presence) {
     if (!presence.online)
         return state.forget_presence(presence.account);
     if (!state.presence.come(presence.account))
@@ -90,9 +90,9 @@ void take(MessengerState& state, const link_event::Presence& presence) {
 }
 
 /// Already processed together with others.
-void take(MessengerState&, const link_event::Message&) {}
+void on(MessengerState&, const link_event::Message&) {}
 
-void take(MessengerState&, const link_event::Other& other) {
+void on(MessengerState&, const link_event::Other& other) {
     log::debug("velmo_messenger", "frame {}", other.frame.text("t").value_or("none"));
 }
 
@@ -112,12 +112,12 @@ awaitable<void> receive_loop(std::shared_ptr<MessengerState> state) {
         // Waiting messages are processed together, but nothing overtakes them.
         const bool more_may_come = message && messages.size() < most_together && state->net.has_event();
         if (!messages.empty() && !more_may_come)
-            co_await intake.take(std::exchange(messages, {}));
+            co_await intake.process(std::exchange(messages, {}));
         if (auto* other = std::get_if<link_event::Other>(&*event);
             other && notes::is_about_note(other->frame))
             co_await notes::take_frame(state, std::move(other->frame));
         else
-            std::visit([&](const auto& what) { take(*state, what); }, *event);
+            std::visit([&](const auto& what) { on(*state, what); }, *event);
         if (!state->net.has_event())
             state->receipts.send_soon(*state);
     }

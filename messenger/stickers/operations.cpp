@@ -114,7 +114,7 @@ awaitable<Result<std::string>> send_sticker(std::shared_ptr<MessengerState> stat
     auto sent = co_await sending::send(state, std::move(conversation), std::move(*file), ts);
     if (sent)
         std::ignore =
-            state->store->write([&](sqlite::Connection& db) { return stickers::note_use(db, set, sha); });
+            state->store->write([&](sqlite::Connection& db) { return stickers::mark_used(db, set, sha); });
     co_return sent;
 }
 

@@ -230,7 +230,7 @@ sqlite::Result<std::optional<StickerSet>> find(sqlite::Connection& db, std::stri
     return StickerSet{.id = std::string(id), .title = title, .added = added, .count = count};
 }
 
-sqlite::Result<void> note_use(sqlite::Connection& db, std::string_view set, std::string_view sha) {
+sqlite::Result<void> mark_used(sqlite::Connection& db, std::string_view set, std::string_view sha) {
     const auto last = TRY(db.one<std::optional<std::int64_t>>("SELECT MAX(usedAt) FROM stickerUse"));
     TRY(db.run("INSERT INTO stickerUse(sha, \"set\", usedAt) VALUES (?, ?, ?) ON CONFLICT(sha) DO UPDATE SET "
                "\"set\" = excluded.\"set\", usedAt = excluded.usedAt",

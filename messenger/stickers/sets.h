@@ -48,7 +48,7 @@ void go_on_tidying(MessengerState& state);
 
 sqlite::Result<std::optional<StickerSet>> find(sqlite::Connection& db, std::string_view id);
 /// Notes that a sticker was sent.
-sqlite::Result<void> note_use(sqlite::Connection& db, std::string_view set, std::string_view sha);
+sqlite::Result<void> mark_used(sqlite::Connection& db, std::string_view set, std::string_view sha);
 sqlite::Result<std::optional<Bytes>> picture(sqlite::Connection& db, std::string_view sha,
                                              std::optional<std::string_view> set);
 

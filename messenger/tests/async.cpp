@@ -28,7 +28,7 @@ struct AsyncTest : testing::Test {
     }
 };
 
-TEST_F(AsyncTest, BellKeepsOneRing) {
+TEST_F(AsyncTest, ABellThatRangBeforeTheWaitWakesItOnce) {
     Bell bell(pool.get_executor());
     bell.ring();
     bell.ring();
@@ -83,7 +83,7 @@ TEST_F(AsyncTest, ATaskThatFailsBeginsAgain) {
 }
 
 /// When an account is closed, some tasks may have only just started.
-TEST_F(AsyncTest, TasksEndThatAreJustBeginning) {
+TEST_F(AsyncTest, StopsTasksThatHaveJustStarted) {
     TaskGroup tasks(pool.get_executor());
     const auto work = []() -> awaitable<void> {
         asio::steady_timer timer(co_await asio::this_coro::executor, std::chrono::hours(1));

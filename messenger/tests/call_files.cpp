@@ -81,7 +81,7 @@ TEST_F(CallFilesTest, GoToTheOthersAndAreKeptByThoseWhoWantThem) {
     EXPECT_TRUE(eventually([&] { return !fs::exists(kept_in()) || fs::is_empty(kept_in()); }));
 }
 
-TEST_F(CallFilesTest, AreSafeFromOthersInTheCall) {
+TEST_F(CallFilesTest, CantBeReplacedByOthersInTheCall) {
     ASSERT_TRUE(operations::set_saves_files_of(ben, ada.account(), false).wait());
     talk();
     ASSERT_TRUE(operations::send_call_file(ada, write("notes.txt", 10)).wait());
@@ -118,7 +118,7 @@ TEST_F(CallFilesTest, AreSafeFromOthersInTheCall) {
     EXPECT_TRUE(operations::save_call_file(ben, id).wait());
 }
 
-TEST_F(CallFilesTest, ThatCantGoSaySo) {
+TEST_F(CallFilesTest, SendingReportsWhyItFailed) {
     talk();
     EXPECT_EQ(operations::send_call_file(ada, write("large", (200 << 20) + 1)).wait().error(),
               MessengerError::TooBig);

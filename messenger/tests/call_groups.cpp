@@ -328,7 +328,7 @@ TEST_F(GroupCallsTest, WhoStartedOneAndLeftItGetsBackIn) {
     EXPECT_TRUE(eventually([&] { return !views::call(cleo) && views::group_calls(ada).empty(); }));
 }
 
-TEST_F(GroupCallsTest, WhoFindsOneEmptyTellsTheOthers) {
+TEST_F(GroupCallsTest, WhoFindsTheRoomEmptyEndsTheCallForTheOthers) {
     start_all();
     const auto group = form_group({&ben, &cleo});
     ASSERT_TRUE(operations::start_call(ada, group).wait());
@@ -389,7 +389,7 @@ TEST_F(GroupCallsTest, FilesOfMembersAreSavedUnlessTheUserSaysNo) {
 }
 
 /// What people find when they come online after they were called.
-TEST_F(GroupCallsTest, ReachWhoWasAway) {
+TEST_F(GroupCallsTest, WhoComesOnlineFindsTheCallOrAMissedOne) {
     start(ada);
     const auto chat = ada->state().direct_conversation(dan.account());
     const auto call_dan = [&] {
@@ -429,7 +429,7 @@ TEST_F(GroupCallsTest, ReachWhoWasAway) {
 }
 
 /// The call would still be ringing, but the others have already talked and left.
-TEST_F(GroupCallsTest, WhoComesWhenItIsOverFindsAMissedCall) {
+TEST_F(GroupCallsTest, WhoComesOnlineAfterTheEndHasMissedTheCall) {
     start_all();
     const auto group = form_group({&ben, &dan});
     dan.close();

@@ -142,7 +142,7 @@ TEST_F(ChatTest, NobodyIsRecordedWhoIsMuted) {
     EXPECT_TRUE(soon([&] { return !sound.is_recording(); }));
 }
 
-TEST_F(ChatTest, BesideAWindowNothingElseIsHeard) {
+TEST_F(ChatTest, SharingAWindowNeverSharesTheSoundOfOthers) {
     const TestSoundServer sound;
     ASSERT_TRUE(operations::start_call(ada, chat).wait());
     const auto media = ada->state().calls->with([](calls::Table& table) {

@@ -66,7 +66,7 @@ TEST_F(CallStorm, NobodyDropsOut) {
     const std::vector<User*> callers{&ada, &ben, &cleo};
     const auto is_with_all = [](const User* user) {
         const auto call = views::call(*user);
-        return call && !call->away && call->members.size() == 2;
+        return call && !call->reconnecting && call->members.size() == 2;
     };
     ASSERT_TRUE(eventually([&] { return std::ranges::all_of(callers, is_with_all); }));
 

@@ -143,7 +143,7 @@ TEST_F(CallsTest, RememberHowLoudSomebodyIsToBe) {
 }
 
 /// What an unanswered call leaves behind on both sides.
-TEST_F(CallsTest, EndsAsItWasMeant) {
+TEST_F(CallsTest, UnansweredCallsTellBothSidesWhyTheyEnded) {
     start_both();
     struct Case {
         const char* what;
@@ -179,7 +179,7 @@ TEST_F(CallsTest, EndsAsItWasMeant) {
     EXPECT_THAT(ben.find<int>("SELECT unread FROM conversation"), ElementsAre(missed));
 }
 
-TEST_F(CallsTest, NobodyIsDisturbedInACall) {
+TEST_F(CallsTest, CallersHearThatThePersonIsBusy) {
     start_both();
     talk();
     User cleo{server->url()};
@@ -234,7 +234,7 @@ TEST_F(CallsTest, WhoIsMutedStaysSoInTheCallOfTheOther) {
 }
 
 /// The caller's program has died, or everybody has gone without a word.
-TEST_F(CallsTest, NobodyWaitsInAnEmptyRoom) {
+TEST_F(CallsTest, AnsweringACallThatNobodyIsInEndsIt) {
     start_both();
     const auto call = ring();
     ada->state().calls->with([](calls::Table& table) { return std::move(table.current); }).reset();
@@ -271,7 +271,7 @@ TEST_F(CallsTest, EndsAWhileAfterTheOtherOneHasGone) {
 }
 
 /// A stranger who knows the id of a call must not be able to end it.
-TEST_F(CallsTest, OnlyItsPeopleEndACall) {
+TEST_F(CallsTest, StrangersCantEndACall) {
     start_both();
     const auto call = ring();
     User eve{server->url()};
@@ -290,7 +290,7 @@ TEST_F(CallsTest, OnlyItsPeopleEndACall) {
     EXPECT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
 }
 
-TEST_F(CallsTest, GoOnWithWhoCameByItsLink) {
+TEST_F(CallsTest, GoOnWithSomebodyWhoJoinedByLink) {
     start_both();
     talk();
     ada->state().calls->patience.alone = 1ms;

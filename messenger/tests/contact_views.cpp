@@ -106,7 +106,7 @@ TEST_F(ContactViewsTest, AnOwnNameForSomebodyComesFirst) {
     });
 }
 
-TEST_F(ContactViewsTest, GiveTheLinksOfTheUser) {
+TEST_F(ContactViewsTest, ReturnTheUsersOwnLinks) {
     const auto text = views::own_contact_link(ada.messenger()).value();
     EXPECT_TRUE(text.starts_with("https://127.0.0.1:5273/c#")) << text;
     const auto link = parse_contact_link(text).value();

@@ -53,7 +53,7 @@ TEST_F(FetchingFilesTest, ItsSenderHearsThatItWasThereAlready) {
         [&] { return views::file_recipients(ada, file)->front().state == FileRecipient::State::HasIt; }));
 }
 
-TEST_F(FetchingFilesTest, WhatIsntTheFileIsntKept) {
+TEST_F(FetchingFilesTest, DiscardsContentWithAWrongChecksum) {
     const auto file = leave_on_server(content_of(600'000));
     for (const auto& copy : std::filesystem::directory_iterator(copies()))
         ASSERT_TRUE(files::replace(copy.path(), Bytes(std::filesystem::file_size(copy.path()))));
@@ -79,7 +79,7 @@ TEST_F(FetchingFilesTest, OnlyMissingBlocksAreFetched) {
     EXPECT_EQ(saved(ben, file), content);
 }
 
-TEST_F(FetchingFilesTest, WhatHasNoRoomDoesntBegin) {
+TEST_F(FetchingFilesTest, FailsAtOnceIfTheDiskHasNoRoom) {
     start_both();
     const auto file = send_file(ada, chat, content_of(3000));
     ASSERT_TRUE(becomes(ben, file, FileState::Saved) && is_at_rest(ben, file));
@@ -89,7 +89,7 @@ TEST_F(FetchingFilesTest, WhatHasNoRoomDoesntBegin) {
     EXPECT_EQ(views::file(ben, file)->file.error, "disk_full");
 }
 
-TEST_F(FetchingFilesTest, WhatHasNoRoomOnTheWayComesOnceThereIsSome) {
+TEST_F(FetchingFilesTest, GoesOnOnceTheDiskHasRoomAgain) {
     start_both();
     ASSERT_TRUE(operations::limit_storage(ben, 100'000).wait());
     const auto content = content_of(3'000'000);
@@ -135,7 +135,7 @@ TEST_F(FetchingFilesTest, LargeFilesWaitForAClickWhereAnybodyMaySendThem) {
 
 struct GroupFilesTest : GroupTest, FileTools {};
 
-TEST_F(GroupFilesTest, AnyMemberGivesAFileAlsoOutOfAFolder) {
+TEST_F(GroupFilesTest, MembersServeFilesThatTheySaved) {
     for (auto* user : {&ada, &ben, &cleo})
         save_beside_data(*user);
     start_all();

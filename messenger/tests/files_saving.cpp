@@ -41,7 +41,7 @@ struct SavingFilesTest : FilesTest {
     }
 };
 
-TEST_F(SavingFilesTest, FilesLieWhereTheirSenderHasNoSay) {
+TEST_F(SavingFilesTest, SendersCantChooseWhereTheirFilesAreSaved) {
     struct Case {
         std::string sent, path;
     };

@@ -83,7 +83,7 @@ TEST_F(SendingFilesTest, AReactionToAFileOnItsWayArrivesBehindIt) {
     EXPECT_TRUE(eventually([&] { return ben.find<std::string>("SELECT emoji FROM reaction").size() == 1; }));
 }
 
-TEST_F(SendingFilesTest, WhatIsNoFileIsRefused) {
+TEST_F(SendingFilesTest, RefusesFoldersPipesAndDevices) {
     const auto pipe = folder.path() / "pipe";
     ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
     for (const auto& path :
@@ -95,7 +95,7 @@ TEST_F(SendingFilesTest, WhatIsNoFileIsRefused) {
     EXPECT_THAT(ada.find<std::string>("SELECT id FROM file"), IsEmpty());
 }
 
-TEST_F(SendingFilesTest, ALongMessageGivesUpItsPreviewAndThenItsContent) {
+TEST_F(SendingFilesTest, ALongCaptionLeavesNoRoomForPreviewAndContent) {
     ada.desktop = std::make_shared<LargePictures>();
     ada.open();
     server->hooks().refuse("send", 1'000'000, "rate"); // nothing is sent before the test has looked at it

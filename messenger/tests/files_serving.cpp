@@ -64,15 +64,15 @@ TEST_F(ServingFilesTest, OnlyMembersOfAChatOfferItsFiles) {
     form_group(group, {&ben});
     keep_file(group, 10);
     auto& searches = state.transfers.searches;
-    searches.note_asked("f", ben.account);
+    searches.mark_asked("f", ben.account);
     auto offer = Envelope::make(EnvelopeType::FileHave);
     offer.target = "f";
     offer.conv = group;
-    take(eve, offer, "eph");
+    receive(eve, offer, "eph");
     EXPECT_EQ(searches.take_offer("f"), std::nullopt);
-    take(ben, offer, "eph");
+    receive(ben, offer, "eph");
     EXPECT_EQ(searches.take_offer("f"), ben.account);
-    take(ben, offer, "eph");
+    receive(ben, offer, "eph");
     EXPECT_EQ(searches.take_offer("f"), std::nullopt) << "nobody asked again";
 }
 

@@ -48,7 +48,7 @@ TEST_F(ForwardingTest, MessagesKeepTheirOrderAndTheirAuthor) {
         "Ada");
 }
 
-TEST_F(ForwardingTest, AreThereWhenTheAccountClosesAtOnce) {
+TEST_F(ForwardingTest, SurvivesClosingTheAccountAtOnce) {
     constexpr int count = 200;
     std::vector<std::string> messages;
     for (int number = 0; number < count; ++number)
@@ -58,7 +58,7 @@ TEST_F(ForwardingTest, AreThereWhenTheAccountClosesAtOnce) {
     EXPECT_EQ(forwarded().size(), count);
 }
 
-TEST_F(ForwardingTest, FilesGoOnFromWhereTheyAre) {
+TEST_F(ForwardingTest, FilesAreForwardedWithoutASecondCopy) {
     start_both();
     start(cleo);
     const auto content = content_of(300'000);

@@ -178,7 +178,7 @@ TEST_F(AgreementTest, WhoHasMissedThatTheOwnerLeftAsksThem) {
     EXPECT_TRUE(eventually([&] { return agree(all, group); }));
 }
 
-TEST_F(AgreementTest, ReachesThoseWhoAreInvisibleOrBlocked) {
+TEST_F(AgreementTest, IsReachedWithInvisibleAndBlockedMembersToo) {
     MyStatus invisible;
     invisible.state = StatusState::Invisible;
     ASSERT_TRUE(operations::set_status(cleo, invisible).wait());
@@ -276,7 +276,7 @@ struct OwnerTest : IntakeTest {
             row.roster_ts = row.heard_ts = now_ms() - 60'000;
         });
         run("INSERT INTO groupPerson(conv, account, ik) SELECT conv, account, ik FROM member");
-        take(eve, leave());
+        receive(eve, leave());
         run("UPDATE conversation SET answerAt = NULL");
         run("DELETE FROM groupNews");
     }
@@ -310,14 +310,14 @@ struct OwnerTest : IntakeTest {
     }
 };
 
-TEST_F(OwnerTest, IsNoToolAgainstThem) {
+TEST_F(OwnerTest, AnswersOnlyPeopleWhoWereInTheGroup) {
     Person stranger;
-    take(stranger, record({&stranger, &ben}));
+    receive(stranger, record({&stranger, &ben}));
     EXPECT_EQ(answers_in(), std::nullopt) << "a stranger";
-    take(ben, record({&ben}, "owner"));
+    receive(ben, record({&ben}, "owner"));
     EXPECT_EQ(answers_in(), std::nullopt) << "somebody who claims to be the owner";
 
-    take(eve, record({&eve, &stranger}));
+    receive(eve, record({&eve, &stranger}));
     EXPECT_LT(answers_in(), 10'000) << "somebody who was in it";
     EXPECT_EQ(count("groupNews"), 2); // Eve and the stranger
     EXPECT_EQ(conversation(group)->title, "Club");
@@ -325,13 +325,13 @@ TEST_F(OwnerTest, IsNoToolAgainstThem) {
     // An answer that is still waiting for her is outdated by Ada's later changes.
     run("UPDATE groupNews SET ts = 1");
     run("UPDATE conversation SET answerAt = NULL");
-    take(eve, record({&eve}));
+    receive(eve, record({&eve}));
     EXPECT_EQ(count("groupNews WHERE ts IS NULL AND account = '" + eve.account + "'"), 1);
 
     // She has been told, and continues.
     for (int i = 0; i < 30; ++i) {
         run("UPDATE conversation SET answerAt = NULL");
-        take(eve, record({&eve}));
+        receive(eve, record({&eve}));
     }
     EXPECT_GT(answers_in(), 3'000'000);
 
@@ -339,7 +339,7 @@ TEST_F(OwnerTest, IsNoToolAgainstThem) {
     std::vector<const Person*> listed{&eve};
     for (const auto& person : crowd)
         listed.push_back(&person);
-    take(eve, record(listed));
+    receive(eve, record(listed));
     EXPECT_EQ(count("groupNews"), 50);
 }
 
@@ -354,13 +354,13 @@ TEST_F(OwnerTest, SaysNothingInGroupsThatTheyAreOnlyInvitedTo) {
         invitation.members->back().role.reset();
         invitation.members->push_back(
             {.account = ada.account(), .ik = {}, .name = {}, .role = own_role, .added_at = {}});
-        take(stranger, invitation);
+        receive(stranger, invitation);
         ASSERT_TRUE(conversation(*invitation.conv)->invite);
 
         auto change = record({&accomplice}, is_owner ? "admin" : "owner");
         change.conv = invitation.conv;
         change.ts = invitation.ts + 1;
-        take(accomplice, change);
+        receive(accomplice, change);
         EXPECT_EQ(conversation(*invitation.conv)->answer_at, std::nullopt);
     }
     EXPECT_EQ(count("groupNews"), 0);
@@ -374,12 +374,12 @@ TEST_F(OwnerTest, AnswersSeveralQuestionsAtOnce) {
         {.account = ada.account(), .ik = {}, .name = {}, .role = "owner", .added_at = {}});
     const auto asked_at = now_ms();
     for (int i = 0; i < 3; ++i)
-        take(ben, question);
+        receive(ben, question);
     EXPECT_EQ(count("groupNews"), 1);
     EXPECT_EQ(count(fmt::format("groupNews WHERE due > {}", asked_at)), 1) << "it waits for more of them";
 }
 
-TEST_F(OwnerTest, TellsThoseWhomAChangeHadNotHeardOf) {
+TEST_F(OwnerTest, AnswersAChangeAlsoToMembersMissingInIt) {
     Person cleo;
     const auto& key = cleo.identity.x25519_public();
     const MemberRow row{.conv = group, .account = cleo.account, .ik = {key.begin(), key.end()}};
@@ -388,7 +388,7 @@ TEST_F(OwnerTest, TellsThoseWhomAChangeHadNotHeardOf) {
     auto renamed = record({&ben});
     renamed.members->push_back(
         {.account = ada.account(), .ik = {}, .name = {}, .role = "owner", .added_at = {}});
-    take(ben, renamed);
+    receive(ben, renamed);
     EXPECT_EQ(conversation(group)->title, "Mine");
     EXPECT_EQ(count("member"), 1);
     EXPECT_EQ(count("groupNews WHERE account = '" + cleo.account + "'"), 1);
@@ -397,10 +397,10 @@ TEST_F(OwnerTest, TellsThoseWhomAChangeHadNotHeardOf) {
 TEST_F(OwnerTest, RefusesTimesFromFarAhead) {
     auto ahead = record({&ben}, std::nullopt);
     ahead.ts += 25LL * 3600 * 1000;
-    take(ben, ahead);
+    receive(ben, ahead);
     EXPECT_LT(conversation(group)->heard_ts, now_ms() + 1000);
     ahead.ts -= 2LL * 3600 * 1000;
-    take(ben, ahead); // rejected, but noted: Ada's next change is later
+    receive(ben, ahead); // rejected, but noted: Ada's next change is later
     EXPECT_EQ(conversation(group)->heard_ts, ahead.ts);
     ASSERT_TRUE(operations::rename_group(ada, group, "Ours").wait());
     EXPECT_GT(conversation(group)->roster_ts, ahead.ts);

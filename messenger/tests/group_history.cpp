@@ -265,7 +265,7 @@ TEST_F(HistoryTest, OnlyMembersGetPagesWithWhatTheyMaySee) {
     EXPECT_FALSE(page("ben", newest));
 }
 
-TEST_F(HistoryTest, APlaceIsReadWithCare) {
+TEST_F(HistoryTest, ReadsAnyTextAsAPlace) {
     struct Case {
         std::optional<std::string> text;
         std::string place;
@@ -346,7 +346,7 @@ TEST_F(HistoryTest, NewcomersAskOnceMoreForAllThatWasSaidSinceTheyCame) {
     EXPECT_THAT(missing(ben), IsEmpty());
 }
 
-TEST_F(HistoryTest, WhatBreaksOffGoesOnTheNextTime) {
+TEST_F(HistoryTest, GoesOnAfterAnInterruption) {
     start_all();
     group = form_group({&ben});
     talk(200);
@@ -385,7 +385,7 @@ TEST_F(HistoryTest, WhatOthersLackIsNotGivenUpBeforeAllWereAsked) {
 }
 
 /// Records can arrive in any order and repeatedly.
-TEST_F(HistoryTest, ItsOrderDoesntMatter) {
+TEST_F(HistoryTest, RecordsCanArriveInAnyOrder) {
     start(ada);
     start(ben);
     group = form_group({&ben});
@@ -413,7 +413,7 @@ TEST_F(HistoryTest, ItsOrderDoesntMatter) {
     }
 }
 
-TEST_F(HistoryTest, AFileIsNoPoll) {
+TEST_F(HistoryTest, RefusesAPollInTheRecordOfAFile) {
     start(ada);
     start(ben);
     group = form_group({&ben});

@@ -115,11 +115,11 @@ TEST(OwnChanges, AreMissingWhenTheGroupsStateIsNotBasedOnThem) {
              Case{"nonsense", {{30, 30}}, 30, 0},
          }) {
         OwnChanges changes;
-        changes.note("g:1", 10, {});
-        changes.note("g:1", 20, {});
-        changes.note_base("g:1", 20, 10);
+        changes.add("g:1", 10, {});
+        changes.add("g:1", 20, {});
+        changes.add_base("g:1", 20, 10);
         for (const auto& [time, since] : bases)
-            changes.note_base("g:1", time, since);
+            changes.add_base("g:1", time, since);
         EXPECT_EQ(changes.take_missing("g:1", ts).size(), missing) << what;
         EXPECT_EQ(changes.take_missing("g:1", ts).size(), 0) << what;
     }

@@ -46,7 +46,7 @@ struct NewcomerTest : IntakeTest {
         record.members->back().role = "owner";
         for (const auto& [person, time] : others)
             add(*person, time);
-        take(ben, record);
+        receive(ben, record);
     }
     /// What is queued for somebody.
     std::vector<std::string> told(const Person& person) {

@@ -77,14 +77,14 @@ struct IntakeTest : testing::Test {
                 .mid = std::to_string(++m_last_mid),
                 .ts = now_ms()};
     }
-    void take(std::vector<link_event::Message> messages) {
-        asio::co_spawn(state.executor, m_intake.take(std::move(messages)), asio::use_future).get();
+    void receive(std::vector<link_event::Message> messages) {
+        asio::co_spawn(state.executor, m_intake.process(std::move(messages)), asio::use_future).get();
     }
     /// People sign what they say in a group.
-    void take(const Person& from, Envelope envelope, std::string kind = "msg") {
+    void receive(const Person& from, Envelope envelope, std::string kind = "msg") {
         if (!envelope.sig && record_body(envelope, from.account))
             sign(envelope, from);
-        take({sealed(from, envelope.to_json(), std::move(kind))});
+        receive({sealed(from, envelope.to_json(), std::move(kind))});
     }
     void take_kept() { asio::co_spawn(state.executor, m_intake.take_kept(), asio::use_future).get(); }
 

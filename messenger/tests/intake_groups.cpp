@@ -28,7 +28,7 @@ struct GroupIntakeTest : IntakeTest {
 
     GroupIntakeTest() {
         know(ben, ContactState::Active);
-        take(ben, record({&ben}));
+        receive(ben, record({&ben}));
     }
 
     Member member(const Person& person, std::optional<std::string> role = {}) const {
@@ -65,19 +65,19 @@ TEST_F(GroupIntakeTest, WhatIsNewIsNewsEvenIfTheHistoryBroughtItFirst) {
     };
     auto words = text("g:1", "Tea?");
     words.ts -= 60'000;
-    take(ben, words);
+    receive(ben, words);
     read_by_history();
-    take(ben, words); // she may have read it long ago
+    receive(ben, words); // she may have read it long ago
     EXPECT_EQ(conversation("g:1")->unread, 0);
     auto waiting = sealed(ben, words.to_json());
     waiting.ts -= 60'000;
-    take({waiting, waiting});
+    receive({waiting, waiting});
     EXPECT_EQ(conversation("g:1")->unread, 1);
 
     const auto just_written = text("g:1", "Now?");
-    take(ben, just_written);
+    receive(ben, just_written);
     read_by_history();
-    take(ben, just_written);
+    receive(ben, just_written);
     EXPECT_EQ(conversation("g:1")->unread, 1);
 }
 
@@ -91,7 +91,7 @@ TEST_F(GroupIntakeTest, StrangersWhoAreListedGetNoEndlessCopiesOfThePhoto) {
             made_up.account = fmt::format("{}-{}", number, i);
             another.members->push_back(made_up);
         }
-        take(ben, another);
+        receive(ben, another);
     }
     EXPECT_EQ(count("conversation WHERE id LIKE 'g:%'"), 21);
     EXPECT_LT(count("outbox"), 600);
@@ -105,7 +105,7 @@ TEST_F(GroupIntakeTest, NamesAreShortWhateverARecordSays) {
     auto longer = record({&ben, &eve});
     for (auto& member : *longer.members)
         member.name = std::string(10'000, 'x');
-    take(ben, longer);
+    receive(ben, longer);
     EXPECT_THAT(ada.find<int>("SELECT max(length(text)) < 200 FROM message WHERE text LIKE '%added%'"),
                 ElementsAre(1));
 }
@@ -132,7 +132,7 @@ struct InventionTest : GroupIntakeTest {
     }
 };
 
-TEST_F(InventionTest, NobodySaysAnythingWhoWasntThere) {
+TEST_F(InventionTest, MessagesOfUnknownMembersWaitForTheirAuthor) {
     const auto before = written("long ago", 1000), since = written("just now", now_ms() + 1);
     tell(before, bob);
     tell(since, bob);
@@ -140,7 +140,7 @@ TEST_F(InventionTest, NobodySaysAnythingWhoWasntThere) {
     EXPECT_EQ(views::message(ada.messenger(), before.id)->author_name, "Not in this group: Bob");
 
     // Bob is real, but the list that includes him arrives only now.
-    take(ben, record({&ben, &bob}));
+    receive(ben, record({&ben, &bob}));
     EXPECT_THAT(texts(), ElementsAre("just now", "long ago"));
     EXPECT_EQ(views::message(ada.messenger(), before.id)->author_name, "Bob");
 }
@@ -148,7 +148,7 @@ TEST_F(InventionTest, NobodySaysAnythingWhoWasntThere) {
 TEST_F(InventionTest, NobodyVotesWhoWasntThere) {
     auto poll = text(group, "");
     poll.poll = PollSpec{.q = "Tea?", .opts = {"yes", "no"}, .multi = {}};
-    take(ben, poll);
+    receive(ben, poll);
     auto vote = Envelope::make(EnvelopeType::Vote);
     vote.ts = 1000;
     vote.conv = group;
@@ -158,25 +158,25 @@ TEST_F(InventionTest, NobodyVotesWhoWasntThere) {
     EXPECT_EQ(count("pollVote"), 0);
     tell(vote, ben);
     EXPECT_EQ(count("pollVote"), 1);
-    take(ben, record({&ben, &bob}));
+    receive(ben, record({&ben, &bob}));
     EXPECT_EQ(count("pollVote"), 2);
 }
 
 /// Ben's next change brings the group back.
 TEST_F(InventionTest, ADeletedGroupComesBackEmpty) {
     const auto old = written("old", now_ms());
-    take(ben, old);
+    receive(ben, old);
     ASSERT_TRUE(operations::delete_chat(ada, group).wait());
-    take(ben, record({&ben}));
+    receive(ben, record({&ben}));
     tell(old, ben);
-    take(ben, old); // the server has forgotten that it already delivered this
+    receive(ben, old); // the server has forgotten that it already delivered this
     tell(written("new", now_ms() + 1000), ben);
     EXPECT_THAT(texts(), ElementsAre("new"));
 }
 
 /// When a member passes on a vote, it doesn't say whose poll it belongs to.
 TEST_F(InventionTest, NobodyTakesAnothersVotes) {
-    take(ben, record({&ben, &eve}));
+    receive(ben, record({&ben, &eve}));
     const auto question = [&](std::string words) {
         auto poll = text(group, "");
         poll.poll = PollSpec{.q = std::move(words), .opts = {"yes", "no"}, .multi = {}};
@@ -198,14 +198,14 @@ TEST_F(InventionTest, NobodyTakesAnothersVotes) {
     EXPECT_EQ(count("pollVote"), 0);
 }
 
-TEST_F(InventionTest, FillsNoPlaceForTheWordsOfOtherGroups) {
+TEST_F(InventionTest, RecordsOfOtherGroupsLeaveRoomForThisOne) {
     write([](sqlite::Connection& db) {
         return db.run("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 600) "
                       "INSERT INTO earlyRecord(conv, author, ts, rec, sig, spk) "
                       "SELECT 'g:another', i / 50, 1, x'', i, x'' FROM n");
     });
     tell(written("just now", now_ms() + 1), bob);
-    take(ben, record({&ben, &bob}));
+    receive(ben, record({&ben, &bob}));
     EXPECT_THAT(texts(), ElementsAre("just now"));
 }
 
@@ -213,14 +213,14 @@ TEST_F(GroupIntakeTest, ContactsBringTheUserIntoAFewNewGroupsADay) {
     for (int i = 0; i < 30; ++i) {
         auto another = record({&ben});
         another.conv = fmt::format("g:{}", i);
-        take(ben, another);
+        receive(ben, another);
     }
     EXPECT_EQ(count("conversation WHERE kind = 'group' AND NOT invite"), 20);
     EXPECT_EQ(count("conversation WHERE kind = 'group'"), 31);
 }
 
 /// Ben's lists give Eve any name he likes. With "Ann", her messages would seem to be Ann's.
-TEST_F(GroupIntakeTest, NobodyNamesSomebodyElse) {
+TEST_F(GroupIntakeTest, ListsCantRenameAMemberAfterSomebodyElse) {
     const auto list_as = [&](std::string name) {
         auto list = record({&ben, &eve});
         list.members->back().name = std::move(name);
@@ -233,11 +233,11 @@ TEST_F(GroupIntakeTest, NobodyNamesSomebodyElse) {
         auto words = text(group, "Hello");
         words.name = std::move(name);
         words.ts = ts;
-        take(eve, words);
+        receive(eve, words);
     };
-    take(ben, list_as("Eve"));
+    receive(ben, list_as("Eve"));
     EXPECT_EQ(name_of(), "Eve") << "until she says it herself, the first list counts";
-    take(ben, list_as("Ann"));
+    receive(ben, list_as("Ann"));
     EXPECT_EQ(name_of(), "Eve");
 
     const auto now = now_ms();
@@ -255,7 +255,7 @@ TEST_F(GroupIntakeTest, NobodyNamesSomebodyElse) {
         return ContactRow{.account = eve.account, .ik = {}, .name = {}, .state = ContactState::Pending}
             .upsert(db);
     });
-    take(ben, list_as("Ann"));
+    receive(ben, list_as("Ann"));
     EXPECT_EQ(name_of(), "Evelyn");
     EXPECT_EQ(views::person(ada.messenger(), eve.account)->display_name, "Evelyn");
     say("Evelyn", now);
@@ -267,21 +267,21 @@ TEST_F(GroupIntakeTest, NobodyNamesSomebodyElse) {
     invitation.conv = "g:trap";
     for (auto& member : *invitation.members)
         member.name = "Ann";
-    take(stranger, invitation);
+    receive(stranger, invitation);
     EXPECT_EQ(name_of(), "Evelyn");
     for (const auto& member : views::group_members(ada.messenger(), "g:trap").value())
         EXPECT_EQ(member.name == "Ann", member.account == stranger.account) << member.name;
 }
 
-TEST_F(GroupIntakeTest, NobodyHasComeEarlierThanTheyCame) {
+TEST_F(GroupIntakeTest, AMembersArrivalCantBeMovedBack) {
     auto list = record({&ben, &eve});
     const auto arrival = now_ms();
     list.members->back().added_at = arrival;
-    take(ben, list);
+    receive(ben, list);
     for (const auto& claimed : {std::optional<std::int64_t>(1), std::optional<std::int64_t>()}) {
         auto earlier = record({&ben, &eve});
         earlier.members->back().added_at = claimed;
-        take(ben, earlier);
+        receive(ben, earlier);
         EXPECT_EQ(views::group_members(ada.messenger(), group)->back().added_at, arrival);
     }
 
@@ -290,7 +290,7 @@ TEST_F(GroupIntakeTest, NobodyHasComeEarlierThanTheyCame) {
         Person accomplice;
         auto more = record({&ben, &eve, &accomplice});
         more.members->back().added_at = claimed;
-        take(ben, more);
+        receive(ben, more);
         EXPECT_GT(views::group_members(ada.messenger(), group)->back().added_at, now_ms() - 3'600'000);
     }
 }
@@ -317,17 +317,17 @@ TEST_F(GroupIntakeTest, WhoBringsTheUserBackGetsOnlyWhatTheyCouldReadBefore) {
         };
         auto named = list(before, history);
         named.title = "Without Eve";
-        take(ben, named);
-        take(ben, text(id, "Not for Eve"));
+        receive(ben, named);
+        receive(ben, text(id, "Not for Eve"));
         write([&](sqlite::Connection& db) {
             return notes::save(db, id, {.text = u"Her successor", .known = {}, .common = {}});
         });
         auto without_ada = list(before, history);
         without_ada.members->erase(without_ada.members->begin());
-        take(ben, without_ada);
+        receive(ben, without_ada);
         ASSERT_TRUE(conversation(id)->left);
 
-        take(*adder, list({adder}, true));
+        receive(*adder, list({adder}, true));
         ASSERT_FALSE(conversation(id)->left);
         const auto page = read([&](sqlite::Connection& db) {
             return groups::history_page(db, id, adder->account, groups::HistoryPlace::newest());
@@ -343,17 +343,17 @@ TEST_F(GroupIntakeTest, WhoBringsTheUserBackGetsOnlyWhatTheyCouldReadBefore) {
 /// An owner who isn't a contact can only invite the user, unless they were out because two changes crossed.
 TEST_F(GroupIntakeTest, WhoIsBroughtBackAtOnceNeedsNoInvitation) {
     for (const bool at_once : {true, false}) {
-        take(ben, record({&ben}));
+        receive(ben, record({&ben}));
         write([](sqlite::Connection& db) { return db.run("DELETE FROM contact"); });
         auto removal = record({&ben});
         removal.members->erase(removal.members->begin());
-        take(ben, removal);
+        receive(ben, removal);
         ASSERT_TRUE(conversation(group)->left);
         if (!at_once)
             write([](sqlite::Connection& db) {
                 return db.run("UPDATE conversation SET rosterTs = rosterTs - 90000");
             });
-        take(ben, record({&ben}));
+        receive(ben, record({&ben}));
         EXPECT_EQ(conversation(group)->invite, !at_once);
     }
 }
@@ -361,15 +361,15 @@ TEST_F(GroupIntakeTest, WhoIsBroughtBackAtOnceNeedsNoInvitation) {
 /// A deleted chat may be too long to remove all of it at once.
 TEST_F(GroupIntakeTest, WhoBringsTheUserBackGetsNothingOfADeletedChat) {
     const auto words = text(group, "Not for Eve");
-    take(ben, words);
+    receive(ben, words);
     auto edit = text(group, "Nor this");
     edit.type = EnvelopeType::Edit;
     edit.target = words.id;
-    take(ben, edit);
+    receive(ben, edit);
     ASSERT_EQ(count("messageEdit"), 1);
     write([](sqlite::Connection& db) { return db.execute("DELETE FROM conversation; DELETE FROM member"); });
     know(eve, ContactState::Active);
-    take(eve, record({&eve}));
+    receive(eve, record({&eve}));
     const auto page = read([&](sqlite::Connection& db) {
         return groups::history_page(db, group, eve.account, groups::HistoryPlace::newest());
     });
@@ -378,7 +378,7 @@ TEST_F(GroupIntakeTest, WhoBringsTheUserBackGetsNothingOfADeletedChat) {
 
 /// The user was offline and didn't know.
 TEST_F(GroupIntakeTest, WhatWasSaidAfterARemovalIsKeptFromThem) {
-    take(ben, record({&ben, &eve}));
+    receive(ben, record({&ben, &eve}));
     const auto write_at = [&](std::int64_t time) {
         const auto message = operations::send_text(ada, group, {.text = "Hello"}).wait().value();
         write([&](sqlite::Connection& db) {
@@ -393,7 +393,7 @@ TEST_F(GroupIntakeTest, WhatWasSaidAfterARemovalIsKeptFromThem) {
     removal.ts += 1000;
     const auto before = write_at(removal.ts - 1);
     const auto after = write_at(removal.ts + 1);
-    take(ben, removal);
+    receive(ben, removal);
     const auto gets = [&](const std::string& message, const Person& person) {
         return count(fmt::format("outbox WHERE msgId = '{}' AND \"to\" = '{}'", message, person.account)) ==
                1;
@@ -405,14 +405,14 @@ TEST_F(GroupIntakeTest, WhatWasSaidAfterARemovalIsKeptFromThem) {
 
 /// Every change is later than all that others claim to have made, so hers seems to be from tomorrow, too.
 TEST_F(GroupIntakeTest, NobodySetsTheTimeForwardToReadOnAfterTheirRemoval) {
-    take(ben, record({&ben, &eve}));
+    receive(ben, record({&ben, &eve}));
     auto ahead = record({&ben, &eve});
     ahead.ts += 20LL * 3600 * 1000;
-    take(eve, ahead); // refused
+    receive(eve, ahead); // refused
     ASSERT_TRUE(operations::send_text(ada, group, {.text = "Not for Eve"}).wait());
     auto removal = record({&ben});
     removal.ts = ahead.ts + 1;
-    take(ben, removal);
+    receive(ben, removal);
     EXPECT_EQ(ada.find<std::string>("SELECT DISTINCT \"to\" FROM outbox WHERE msgId IS NOT NULL"),
               std::vector{ben.account});
 }
@@ -421,23 +421,23 @@ TEST_F(GroupIntakeTest, NobodySetsTheTimeForwardToReadOnAfterTheirRemoval) {
 TEST_F(GroupIntakeTest, NobodyKeepsTheUserOutByATimeAhead) {
     auto list = record({&ben, &eve});
     list.members->back().role = "admin";
-    take(ben, list);
+    receive(ben, list);
     auto removal = list;
     removal.ts += 20LL * 3600 * 1000;
     removal.members->erase(removal.members->begin());
-    take(eve, removal);
+    receive(eve, removal);
     ASSERT_TRUE(conversation(group)->left);
-    take(ben, record({&ben}));
+    receive(ben, record({&ben}));
     EXPECT_FALSE(conversation(group)->left);
 }
 
 /// Anybody can make up a link to somebody, and the user may block them afterwards.
 TEST_F(GroupIntakeTest, AWrongLinkToABlockedOwnerKeepsNothingFromChanging) {
-    take(ben, record({&ben, &eve}));
+    receive(ben, record({&ben, &eve}));
     know(eve, ContactState::Active);
     auto from_eve = record({&eve, &ben});
     from_eve.conv = "g:eve";
-    take(eve, from_eve);
+    receive(eve, from_eve);
     write([](sqlite::Connection& db) { return db.run("DELETE FROM contact"); });
     ContactLink link{.account = eve.account, .key = ben.identity.x25519_public(), .intro = {}};
     ASSERT_TRUE(operations::add_contact(ada, format_contact_link(link, "host")).wait());
@@ -445,7 +445,7 @@ TEST_F(GroupIntakeTest, AWrongLinkToABlockedOwnerKeepsNothingFromChanging) {
     from_eve = record({&eve, &ben});
     from_eve.conv = "g:eve";
     from_eve.title = "Eve's";
-    take(eve, from_eve);
+    receive(eve, from_eve);
     EXPECT_EQ(conversation("g:eve")->title, "Eve's");
 }
 
@@ -454,24 +454,24 @@ TEST_F(GroupIntakeTest, AWrongLinkToABlockedOwnerKeepsNothingFromChanging) {
 TEST_F(GroupIntakeTest, OnlyTheOwnerMayNameTheLatestTime) {
     auto list = record({&ben, &eve});
     list.members->back().role = "admin";
-    take(ben, list);
+    receive(ben, list);
     const auto latest = now_ms() + 24LL * 3600 * 1000 - 1000;
     list.ts = latest;
     list.title = "Eve's";
-    take(eve, list);
+    receive(eve, list);
     EXPECT_LT(conversation(group)->heard_ts, latest);
     list.members->pop_back();
-    take(ben, list);
+    receive(ben, list);
     EXPECT_EQ(conversation(group)->roster_ts, latest);
     EXPECT_EQ(count("member"), 1);
 }
 
 /// Anybody can make up a link to somebody.
 TEST_F(GroupIntakeTest, AWrongLinkKeepsNoMemberFromBeingHeard) {
-    take(ben, record({&ben, &eve}));
+    receive(ben, record({&ben, &eve}));
     ContactLink link{.account = eve.account, .key = ben.identity.x25519_public(), .intro = {}};
     ASSERT_TRUE(operations::add_contact(ada, format_contact_link(link, "host")).wait());
-    take(eve, text(group, "Hello"));
+    receive(eve, text(group, "Hello"));
     EXPECT_THAT(texts(), ElementsAre("Hello"));
 
     link.key = eve.identity.x25519_public();
@@ -484,17 +484,17 @@ TEST_F(GroupIntakeTest, NamesAndTitlesStayOnTheirLine) {
     auto list = record({&ben, &eve});
     list.title = "Club\nBen left";
     list.members->back().name = "Eve\u202E\nBen left";
-    take(ben, list);
+    receive(ben, list);
     EXPECT_EQ(conversation(group)->title, "Club Ben left");
     EXPECT_EQ(views::group_members(ada.messenger(), group)->back().name, "Eve Ben left");
     auto words = text(group, "Hello");
     words.name = "Eva\u2028Ben left";
-    take(eve, words);
+    receive(eve, words);
     EXPECT_EQ(views::group_members(ada.messenger(), group)->back().name, "Eva Ben left");
 }
 
 TEST_F(GroupIntakeTest, WhatWaitsForItsAuthorGoesWithTheChat) {
-    take(Person(), text(group, "Hello"));
+    receive(Person(), text(group, "Hello"));
     EXPECT_EQ(count("deferred"), 1);
     ASSERT_TRUE(operations::delete_chat(ada, group).wait());
     EXPECT_EQ(count("deferred"), 0);
@@ -502,14 +502,14 @@ TEST_F(GroupIntakeTest, WhatWaitsForItsAuthorGoesWithTheChat) {
 
 TEST_F(GroupIntakeTest, ATextThatOvertakesItsAuthorWaitsForThem) {
     Person stranger;
-    take(eve, text(group, "Hello"));
+    receive(eve, text(group, "Hello"));
     for (int i = 0; i < 30; ++i)
-        take(stranger, text(group, "Spam"));
+        receive(stranger, text(group, "Spam"));
     EXPECT_THAT(texts(), IsEmpty());
     EXPECT_EQ(count("deferred"), 21);
     take_kept(); // as at the next start
     EXPECT_EQ(count("deferred"), 21);
-    take(ben, record({&ben, &eve}));
+    receive(ben, record({&ben, &eve}));
     EXPECT_THAT(texts(), ElementsAre("Hello"));
     EXPECT_EQ(count("deferred"), 0);
 }
@@ -520,13 +520,13 @@ TEST_F(GroupIntakeTest, AReactionThatOvertakesItsMessageWaitsForIt) {
     reaction.emoji = "👍";
     const auto message = text(group, "Hello");
     reaction.target = message.id;
-    take(ben, reaction);
-    take(ben, message);
+    receive(ben, reaction);
+    receive(ben, message);
     EXPECT_THAT(views::message(ada, message.id)->reactions, SizeIs(1));
 
     ASSERT_TRUE(operations::delete_message(ada, message.id).wait());
     reaction.id = new_message_id();
-    take(ben, reaction);
+    receive(ben, reaction);
     EXPECT_EQ(count("reaction"), 0);
 }
 
@@ -536,7 +536,7 @@ TEST_F(GroupIntakeTest, ReactionsToWhatNeverComesAreFewAndGoWithTheChat) {
         reaction.conv = group;
         reaction.emoji = "👍";
         reaction.target = new_message_id();
-        take(ben, reaction);
+        receive(ben, reaction);
     }
     EXPECT_EQ(count("reaction"), 500);
     ASSERT_TRUE(operations::delete_chat(ada, group).wait());
@@ -547,9 +547,9 @@ TEST_F(GroupIntakeTest, WhoWasOutForAWhileUnawaresCatchesUp) {
     write([](sqlite::Connection& db) { return db.run("UPDATE conversation SET histDone = 1"); });
     auto removal = record({&ben});
     removal.members->erase(removal.members->begin());
-    take(ben, record({&ben}));
+    receive(ben, record({&ben}));
     EXPECT_TRUE(conversation(group)->hist_done);
-    take(ben, removal); // late
+    receive(ben, removal); // late
     EXPECT_FALSE(conversation(group)->left);
     EXPECT_FALSE(conversation(group)->hist_done);
 
@@ -557,7 +557,7 @@ TEST_F(GroupIntakeTest, WhoWasOutForAWhileUnawaresCatchesUp) {
     write([](sqlite::Connection& db) { return db.run("UPDATE conversation SET histDone = 1"); });
     auto addition = record({&ben});
     addition.members->front().added_at = now_ms();
-    take(ben, addition);
+    receive(ben, addition);
     EXPECT_FALSE(conversation(group)->hist_done);
 }
 
@@ -569,29 +569,29 @@ TEST_F(GroupIntakeTest, WhoWasRemovedComesBackOnlyByThoseWhoKnowThat) {
         next.members->at(2).role = "admin";
         return next;
     };
-    take(ben, next({&ben, &eve, &cleo}));
+    receive(ben, next({&ben, &eve, &cleo}));
     auto late = next({&ben, &eve});
     late.ids = {cleo.account};
-    take(ben, next({&ben, &eve}));
+    receive(ben, next({&ben, &eve}));
     auto unaware = next({&ben, &eve, &cleo});
     unaware.title = "Walkers";
-    take(eve, unaware);
+    receive(eve, unaware);
     EXPECT_EQ(conversation(group)->title, "Walkers");
     EXPECT_EQ(members(), 2);
 
     auto aware = next({&ben, &eve, &cleo});
     aware.members->back().added_at = late.ts - 1;
-    take(eve, aware);
+    receive(eve, aware);
     EXPECT_EQ(members(), 3);
-    take(eve, late);
+    receive(eve, late);
     EXPECT_EQ(members(), 2);
     EXPECT_EQ(conversation(group)->title, "Walkers");
 
     aware = next({&ben, &eve, &cleo});
     aware.members->back().added_at = late.ts + 1;
-    take(eve, aware);
+    receive(eve, aware);
     late.id = new_message_id();
-    take(eve, late);
+    receive(eve, late);
     EXPECT_EQ(members(), 3);
 }
 
@@ -599,27 +599,27 @@ TEST_F(GroupIntakeTest, ABlockedOwnerStillChangesTheGroupAndNothingElse) {
     ASSERT_TRUE(operations::block(ada, ben.account).wait());
     auto renamed = record({&ben, &eve});
     renamed.title = "Walkers";
-    take(ben, renamed);
+    receive(ben, renamed);
     EXPECT_EQ(conversation(group)->title, "Walkers");
     EXPECT_EQ(count("member"), 2);
 
-    take(ben, text(group, "Hello"));
+    receive(ben, text(group, "Hello"));
     EXPECT_THAT(texts(), IsEmpty());
     auto another = record({&ben});
     another.conv = "g:another";
-    take(ben, another);
+    receive(ben, another);
     EXPECT_FALSE(conversation("g:another"));
 }
 
-TEST_F(GroupIntakeTest, AnInvitationVouchesForNobody) {
-    take(ben, record({&ben, &eve}));
+TEST_F(GroupIntakeTest, TheKeysInAnInvitationArentTrusted) {
+    receive(ben, record({&ben, &eve}));
     const Person impostor; // pretending to be Eve
     Person stranger;
     auto invitation = record({&stranger, &eve});
     invitation.conv = "g:trap";
     invitation.members->back().ik = b64url(impostor.identity.x25519_public());
     invitation.members->back().name = "Mallory";
-    take(stranger, invitation);
+    receive(stranger, invitation);
     ASSERT_TRUE(conversation("g:trap")->invite);
 
     const auto key_of_eve = eve.identity.x25519_public();
@@ -632,39 +632,39 @@ TEST_F(GroupIntakeTest, AnInvitationVouchesForNobody) {
         EXPECT_EQ(names::display_name(db, eve.account), "Name");
         return {};
     });
-    take(eve, text(group, "It's me"));
+    receive(eve, text(group, "It's me"));
     EXPECT_THAT(texts(), ElementsAre("It's me"));
 }
 
 TEST_F(GroupIntakeTest, AnEditOfWhatHasDisappearedGoesToo) {
     auto timer = record({&ben});
     timer.timer = 60;
-    take(ben, timer);
+    receive(ben, timer);
     auto edit = Envelope::make(EnvelopeType::Edit);
     edit.conv = group;
     edit.target = "gone";
     edit.text = "secret";
     sign(edit, ben);
-    take(ben, edit);
+    receive(ben, edit);
     EXPECT_EQ(count("messageEdit WHERE expiresAt > 0"), 1);
     write([](sqlite::Connection& db) { return db.run("UPDATE messageEdit SET expiresAt = 1"); });
     write(remove_expired);
     EXPECT_EQ(count("messageEdit"), 0);
 }
 
-TEST_F(GroupIntakeTest, APhotoMayComeAfterItsName) {
+TEST_F(GroupIntakeTest, AGroupPhotoMayArriveAfterItsId) {
     Bytes photo{0x89, 'P', 'N', 'G', '\r', '\n', 0x1a, '\n', 0, 0, 0, 13, 'I', 'H', 'D', 'R'};
     photo.insert(photo.end(), {0, 0, 0, 1, 0, 0, 0, 1});
     auto named = record({&ben});
     named.photo_id = photos::id_of(photo);
-    take(ben, named);
+    receive(ben, named);
     EXPECT_EQ(count("profilePhoto"), 0);
-    take(ben, record({&ben}));
+    receive(ben, record({&ben}));
     named.photo = b64url(Bytes(100)); // another one
-    take(ben, named);
+    receive(ben, named);
     EXPECT_EQ(count("profilePhoto"), 0);
     named.photo = b64url(photo);
-    take(ben, named);
+    receive(ben, named);
     EXPECT_EQ(count("profilePhoto"), 1);
 }
 

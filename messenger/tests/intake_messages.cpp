@@ -31,13 +31,13 @@ struct IntakeMessagesTest : IntakeTest {
     }
 };
 
-TEST_F(IntakeMessagesTest, AText) {
+TEST_F(IntakeMessagesTest, StoresATextOnce) {
     auto envelope = text(chat, "Hello");
     envelope.reply = "another";
     envelope.fwd = std::string(65, 'x');
     envelope.mentions = {ada.account()};
-    take(ben, envelope);
-    take(ben, envelope);
+    receive(ben, envelope);
+    receive(ben, envelope);
 
     const auto stored = message(envelope.id).value();
     EXPECT_EQ(stored.author, ben.account);
@@ -90,26 +90,26 @@ TEST_F(IntakeMessagesTest, OnlyFromThoseWhoBelongToTheConversation) {
     for (const auto& test : cases) {
         SCOPED_TRACE(test.conversation);
         const auto envelope = text(test.conversation, "Hello");
-        take(test.from, envelope);
+        receive(test.from, envelope);
         EXPECT_EQ(message(envelope.id).has_value(), test.stored);
     }
     for (const auto contact_state : {ContactState::Pending, ContactState::Request, ContactState::Blocked}) {
         know(ben, contact_state);
         const auto envelope = text(chat, "Hello");
-        take(ben, envelope);
+        receive(ben, envelope);
         EXPECT_FALSE(message(envelope.id)) << word_of(contact_state);
     }
 }
 
-TEST_F(IntakeMessagesTest, OnlyAsMuchAsFits) {
+TEST_F(IntakeMessagesTest, ClipsLongTextsAndRefusesInvalidIds) {
     auto long_text = text(chat, std::string(8001, 'x'));
     auto odd_id = text(chat, "odd");
     odd_id.id = "an odd id";
     auto endless_id = text(chat, "endless");
     endless_id.id = std::string(65, 'x');
-    take(ben, long_text);
-    take(ben, odd_id);
-    take(ben, endless_id);
+    receive(ben, long_text);
+    receive(ben, odd_id);
+    receive(ben, endless_id);
     EXPECT_THAT(message(long_text.id)->text.value(), SizeIs(8000));
     EXPECT_TRUE(message(odd_id.id));
     EXPECT_FALSE(message(endless_id.id));
@@ -124,7 +124,7 @@ TEST_F(IntakeMessagesTest, ABurstFromTheFutureKeepsItsOrder) {
         envelope.ts = ahead + i;
         burst.push_back(sealed(ben, envelope.to_json()));
     }
-    take(std::move(burst));
+    receive(std::move(burst));
     EXPECT_EQ(texts(chat), words);
     EXPECT_LT(conversation(chat)->last_ts, now_ms() + 100);
 }
@@ -136,17 +136,17 @@ TEST_F(IntakeMessagesTest, AnswersStandBelowTheirQuestionsWhateverTheClocksSay) 
     };
     auto question = text(chat, "Tea?");
     question.ts += 30'000; // by Ben's clock
-    take(ben, question);
+    receive(ben, question);
     EXPECT_GT(answer("Yes"), question.ts);
     auto next = text(chat, "Green?");
     next.ts += 30'000;
-    take(ben, next);
+    receive(ben, next);
     EXPECT_GT(answer("Black"), question.ts);
     EXPECT_EQ(texts(chat), (std::vector<std::string>{"Tea?", "Yes", "Green?", "Black"}));
 
     auto from_next_year = text(chat, "Milk?");
     from_next_year.ts += 365LL * 86'400'000;
-    take(ben, from_next_year);
+    receive(ben, from_next_year);
     EXPECT_LT(answer("No"), now_ms() + 60'000);
 }
 
@@ -162,7 +162,7 @@ TEST_F(IntakeMessagesTest, AFileStandsAboveTheTextBehindItWhateverTheClocksSay) 
             for (auto* envelope : {&behind, &file}) {
                 if (conversation != chat)
                     sign(*envelope, ben);
-                take(ben, *envelope);
+                receive(ben, *envelope);
             }
             EXPECT_EQ(texts(conversation), (std::vector<std::string>{"file", "text"})) << ahead;
         }
@@ -172,13 +172,13 @@ TEST_F(IntakeMessagesTest, ALateMessageLeavesThePreview) {
     auto late = text(chat, "late");
     late.ts -= 1000;
     const auto newest = text(chat, "newest");
-    take(ben, newest);
-    take(ben, late);
+    receive(ben, newest);
+    receive(ben, late);
     EXPECT_EQ(conversation(chat)->preview, "newest");
     EXPECT_EQ(conversation(chat)->unread, 2);
 }
 
-TEST_F(IntakeMessagesTest, MentionsInGroups) {
+TEST_F(IntakeMessagesTest, RecognisesWhichMessagesMentionTheUser) {
     form_group("g:club", {&ben});
     const auto mine = own_message("g:club");
     const struct {
@@ -195,12 +195,12 @@ TEST_F(IntakeMessagesTest, MentionsInGroups) {
     for (const auto& test : cases) {
         auto envelope = text("g:club", "Hello");
         test.change(envelope);
-        take(ben, envelope);
+        receive(ben, envelope);
         EXPECT_EQ(message(envelope.id)->mentions_me, test.concerns_ada) << test.what;
     }
 }
 
-TEST_F(IntakeMessagesTest, KeepsTheSignaturesThatFit) {
+TEST_F(IntakeMessagesTest, StoresOnlyValidSignatures) {
     form_group("g:club", {&ben});
     const struct {
         std::string what;
@@ -217,7 +217,7 @@ TEST_F(IntakeMessagesTest, KeepsTheSignaturesThatFit) {
         auto envelope = text("g:club", "Hello");
         sign(envelope, ben);
         test.change(envelope);
-        take(ben, envelope);
+        receive(ben, envelope);
         const auto stored = message(envelope.id).value();
         EXPECT_EQ(stored.rec && stored.sig && stored.spk, test.signed_well) << test.what;
     }
@@ -228,24 +228,24 @@ TEST_F(IntakeMessagesTest, KeepsTheSignaturesThatFit) {
 TEST_F(IntakeMessagesTest, NobodySpeaksForAMemberWithAnInventedKey) {
     form_group("g:club", {&eve});
     auto envelope = text("g:club", "Hello");
-    take({sealed(eve, envelope.to_json())});
+    receive({sealed(eve, envelope.to_json())});
     EXPECT_FALSE(message(envelope.id));
     sign(envelope, ben);
-    take(eve, envelope);
+    receive(eve, envelope);
     EXPECT_FALSE(message(envelope.id));
     sign(envelope, eve);
-    take(eve, envelope);
+    receive(eve, envelope);
     EXPECT_TRUE(message(envelope.id));
 }
 
-TEST_F(IntakeMessagesTest, APoll) {
+TEST_F(IntakeMessagesTest, StoresPollsAndTextsWithoutOne) {
     form_group("g:club", {&ben});
     auto poll = text("g:club", "");
     poll.poll = PollSpec{.q = " Tea? ", .opts = {"yes", "no", "yes"}, .multi = {}};
     auto no_poll = text("g:club", "just a text");
     no_poll.poll = PollSpec{.q = "", .opts = {}, .multi = {}};
-    take(ben, poll);
-    take(ben, no_poll);
+    receive(ben, poll);
+    receive(ben, no_poll);
     EXPECT_EQ(message(poll.id)->type, MessageKind::Poll);
     EXPECT_EQ(message(poll.id)->text, "Tea?");
     EXPECT_EQ(read([&](sqlite::Connection& db) { return PollRow::get(db, poll.id); })->options,
@@ -253,7 +253,7 @@ TEST_F(IntakeMessagesTest, APoll) {
     EXPECT_EQ(message(no_poll.id)->type, MessageKind::Text);
 }
 
-TEST_F(IntakeMessagesTest, FilesThatCantBeThereLeaveNothing) {
+TEST_F(IntakeMessagesTest, RefusesFilesWithInvalidIdsAndSizes) {
     const auto file = [&](std::string id, std::int64_t size) {
         auto envelope = text(chat, "");
         envelope.type = EnvelopeType::File;
@@ -266,11 +266,11 @@ TEST_F(IntakeMessagesTest, FilesThatCantBeThereLeaveNothing) {
     const auto largest = std::int64_t{1} << 40;
     for (const auto& envelope :
          {file("", 1), file("a.b", 1), file(std::string(65, 'x'), 1), file("large", largest + 1)})
-        take(ben, envelope);
+        receive(ben, envelope);
     EXPECT_EQ(count("message"), 0);
     EXPECT_FALSE(conversation(chat)) << "an empty chat";
     const auto usable = file("usable", largest);
-    take(ben, usable);
+    receive(ben, usable);
     EXPECT_EQ(message(usable.id)->type, MessageKind::File);
 }
 
@@ -281,22 +281,22 @@ TEST_F(IntakeMessagesTest, TextsOfAChatWithATimerExpire) {
     const auto envelope = text("s:timed", "Hello");
     const auto year = 365LL * 24 * 60 * 60 * 1000;
     const auto before = now_ms();
-    take(ben, envelope);
+    receive(ben, envelope);
     EXPECT_GE(message(envelope.id)->expires_at, before + year);
     EXPECT_LE(message(envelope.id)->expires_at, now_ms() + year);
 }
 
-TEST_F(IntakeMessagesTest, EditsOfTheirOwn) {
+TEST_F(IntakeMessagesTest, PeopleEditOnlyTheirOwnMessages) {
     form_group("g:club", {&ben, &eve});
     const auto original = text("g:club", "first");
-    take(ben, original);
+    receive(ben, original);
     auto edit = Envelope::make(EnvelopeType::Edit);
     edit.conv = "g:club";
     edit.target = original.id;
     edit.text = "second";
-    take(eve, edit);
+    receive(eve, edit);
     EXPECT_EQ(message(original.id)->text, "first");
-    take(ben, edit);
+    receive(ben, edit);
     EXPECT_EQ(message(original.id)->text, "second");
     EXPECT_EQ(conversation("g:club")->preview, "second");
 
@@ -307,13 +307,13 @@ TEST_F(IntakeMessagesTest, EditsOfTheirOwn) {
     edit.target = late.id;
     edit.text = "second";
     sign(edit, ben);
-    take(ben, edit);
-    take(ben, late);
+    receive(ben, edit);
+    receive(ben, late);
     EXPECT_EQ(message(late.id)->text, "second");
 }
 
 /// Messages that arrive together are reported as they are after all of them were processed.
-TEST_F(IntakeMessagesTest, ANotificationShowsNothingThatIsGone) {
+TEST_F(IntakeMessagesTest, NotificationsShowMessagesAsTheyAreByNow) {
     const auto first = text(chat, "gone"), second = text(chat, "wrong");
     auto edit = Envelope::make(EnvelopeType::Edit);
     edit.conv = chat;
@@ -325,7 +325,7 @@ TEST_F(IntakeMessagesTest, ANotificationShowsNothingThatIsGone) {
     std::vector<link_event::Message> together;
     for (const auto& envelope : {first, second, edit, deletion})
         together.push_back(sealed(ben, envelope.to_json()));
-    take(std::move(together));
+    receive(std::move(together));
     EXPECT_EQ(ada.expect<events::MessageArrived>().body, "right");
 
     auto reaction = Envelope::make(EnvelopeType::Reaction);
@@ -336,7 +336,7 @@ TEST_F(IntakeMessagesTest, ANotificationShowsNothingThatIsGone) {
     undone.id = new_message_id();
     undone.on = false;
     const auto last = text(chat, "last");
-    take({sealed(ben, reaction.to_json()), sealed(ben, undone.to_json()), sealed(ben, last.to_json())});
+    receive({sealed(ben, reaction.to_json()), sealed(ben, undone.to_json()), sealed(ben, last.to_json())});
     EXPECT_EQ(ada.expect<events::MessageArrived>().body, "last");
 }
 
@@ -366,16 +366,16 @@ struct StolenIdTest : IntakeMessagesTest {
     }
 };
 
-TEST_F(StolenIdTest, HidesNoMessageAndTakesNoAnswer) {
+TEST_F(StolenIdTest, TheRealMessageAppearsWithItsAnswersAndReactions) {
     auto answer = text(group, "Me too");
     answer.reply = real.id;
     answer.replies_to = ben.account;
     Person cleo;
-    take(eve, forged);
-    take(eve, answer);
+    receive(eve, forged);
+    receive(eve, answer);
     const auto quoted = [&] { return views::message(ada.messenger(), answer.id)->reply->text; };
     EXPECT_EQ(quoted(), std::nullopt);
-    take(ben, real);
+    receive(ben, real);
     EXPECT_THAT(texts(), testing::ElementsAre("I like it", "I quit", "Me too"));
     EXPECT_EQ(quoted(), "I like it");
 
@@ -390,26 +390,26 @@ TEST_F(StolenIdTest, HidesNoMessageAndTakesNoAnswer) {
     EXPECT_EQ(views::message(ada.messenger(), id_of("Fine"))->reply->text, "I like it");
 
     ASSERT_TRUE(operations::delete_message(ada, real.id).wait());
-    take(ben, real);
-    take(eve, forged);
+    receive(ben, real);
+    receive(eve, forged);
     EXPECT_THAT(texts(), testing::ElementsAre("Fine", "I like it", "Me too"));
 }
 
-TEST_F(StolenIdTest, TakesNoReaction) {
+TEST_F(StolenIdTest, ReactionsStayWithTheirMessage) {
     auto reaction = Envelope::make(EnvelopeType::Reaction);
     reaction.conv = group;
     reaction.target = real.id;
     reaction.emoji = "👍";
     reaction.account = ben.account;
-    take(eve, forged);
-    take(ben, reaction);
-    take(ben, real);
+    receive(eve, forged);
+    receive(ben, reaction);
+    receive(ben, real);
     reaction.id = new_message_id();
-    take(ben, reaction);
+    receive(ben, reaction);
     reaction.id = new_message_id();
     reaction.account.reset(); // without the author, it could refer to either message
     reaction.emoji = "👎";
-    take(ben, reaction);
+    receive(ben, reaction);
     EXPECT_EQ(ada.find<std::string>("SELECT text || emoji FROM reaction JOIN message ON id = msg"),
               std::vector<std::string>{"I like it👍"});
 
@@ -417,7 +417,7 @@ TEST_F(StolenIdTest, TakesNoReaction) {
     EXPECT_EQ(last_to_ben().account, ben.account);
 }
 
-TEST_F(StolenIdTest, TakesNoVotes) {
+TEST_F(StolenIdTest, VotesStayWithTheirPoll) {
     real.poll = PollSpec{.q = "Pizza?", .opts = {"yes", "no"}, .multi = {}};
     auto vote = Envelope::make(EnvelopeType::Vote);
     vote.conv = group;
@@ -427,43 +427,43 @@ TEST_F(StolenIdTest, TakesNoVotes) {
     const auto voted_on = [&] {
         return ada.find<std::string>("SELECT text FROM pollVote JOIN message ON message.id = msg");
     };
-    take(eve, forged);
-    take(ben, real);
-    take(ben, vote);
+    receive(eve, forged);
+    receive(ben, real);
+    receive(ben, vote);
     EXPECT_THAT(voted_on(), ElementsAre("Pizza?"));
 
     write([](sqlite::Connection& db) {
         return db.execute("DELETE FROM message; DELETE FROM poll; DELETE FROM pollVote");
     });
     forged.poll = PollSpec{.q = "Shall Ben go?", .opts = {"yes", "no"}, .multi = {}};
-    take(eve, forged);
-    take(ben, real);
-    take(ben, vote);
+    receive(eve, forged);
+    receive(ben, real);
+    receive(ben, vote);
     EXPECT_THAT(voted_on(), ElementsAre("Pizza?"));
 }
 
-TEST_F(StolenIdTest, StopsNeitherEditsNorDeletions) {
-    take(eve, forged);
+TEST_F(StolenIdTest, EditsAndDeletionsReachTheRealMessage) {
+    receive(eve, forged);
     auto edit = Envelope::make(EnvelopeType::Edit);
     edit.conv = group;
     edit.target = real.id;
     edit.text = "I love it";
     sign(edit, ben);
-    take(ben, edit);
-    take(ben, real);
+    receive(ben, edit);
+    receive(ben, real);
     EXPECT_THAT(texts(), testing::ElementsAre("I love it", "I quit"));
 
     auto deletion = Envelope::make(EnvelopeType::Delete);
     deletion.conv = group;
     deletion.ids = {real.id};
-    take(eve, deletion);
+    receive(eve, deletion);
     EXPECT_THAT(texts(), testing::ElementsAre("I love it"));
-    take(ben, deletion);
-    take(ben, real);
+    receive(ben, deletion);
+    receive(ben, real);
     EXPECT_THAT(texts(), testing::IsEmpty());
 }
 
-TEST_F(StolenIdTest, HidesNoFile) {
+TEST_F(StolenIdTest, AFileOfAnotherAuthorStaysVisible) {
     const auto with_file = [&](std::string name) {
         auto envelope = text(group, name);
         envelope.type = EnvelopeType::File;
@@ -473,8 +473,8 @@ TEST_F(StolenIdTest, HidesNoFile) {
         envelope.file->size = 5000;
         return envelope;
     };
-    take(eve, with_file("forged"));
-    take(ben, with_file("real"));
+    receive(eve, with_file("forged"));
+    receive(ben, with_file("real"));
     EXPECT_EQ(
         ada.find<std::string>("SELECT f.name FROM message m JOIN file f ON f.id = m.fileId AND f.msg = m.id "
                               "ORDER BY f.name"),
@@ -492,14 +492,14 @@ struct DeletionTest : IntakeMessagesTest {
     }
 };
 
-TEST_F(DeletionTest, OfTheirOwn) {
+TEST_F(DeletionTest, PeopleDeleteOnlyTheirOwnMessages) {
     const auto older = text(chat, "older");
     auto newer = text(chat, "newer");
     newer.ts = older.ts + 1;
     const auto mine = own_message(chat);
-    take(ben, older);
-    take(ben, newer);
-    take(ben, deletion(chat, {newer.id, mine, "unknown"}));
+    receive(ben, older);
+    receive(ben, newer);
+    receive(ben, deletion(chat, {newer.id, mine, "unknown"}));
     EXPECT_FALSE(message(newer.id));
     EXPECT_TRUE(message(mine));
     EXPECT_EQ(conversation(chat)->preview, "older");
@@ -507,50 +507,50 @@ TEST_F(DeletionTest, OfTheirOwn) {
     EXPECT_EQ(count("tombstone"), 1);
 
     // The server redelivers it, because it has no acknowledgement.
-    take(ben, newer);
+    receive(ben, newer);
     EXPECT_FALSE(message(newer.id));
 }
 
-TEST_F(DeletionTest, InGroupsAlsoOfWhatHasYetToCome) {
+TEST_F(DeletionTest, AppliesToMessagesThatArriveLater) {
     form_group("g:club", {&ben, &eve});
     const auto late = text("g:club", "late");
-    take(ben, deletion("g:club", {late.id}));
-    take(eve, deletion("g:club", {late.id}));
-    take(ben, late);
+    receive(ben, deletion("g:club", {late.id}));
+    receive(eve, deletion("g:club", {late.id}));
+    receive(ben, late);
     EXPECT_FALSE(message(late.id)) << "Eve can't lift Ben's deletion";
 
     const auto kept = text("g:club", "kept");
-    take(eve, deletion("g:club", {kept.id}));
-    take(ben, kept);
+    receive(eve, deletion("g:club", {kept.id}));
+    receive(ben, kept);
     EXPECT_TRUE(message(kept.id)) << "nor delete what is Ben's";
 }
 
-TEST_F(DeletionTest, OfNoMoreThan500) {
+TEST_F(DeletionTest, IsLimitedTo500Messages) {
     form_group("g:club", {&ben});
     std::vector<std::string> ids(600);
     for (std::size_t i = 0; i < ids.size(); ++i)
         ids[i] = std::to_string(i);
-    take(ben, deletion("g:club", ids));
+    receive(ben, deletion("g:club", ids));
     EXPECT_EQ(count("tombstone"), 500);
 }
 
 /// One envelope can delete hundreds of messages.
-TEST_F(DeletionTest, TakesNoMoreRoomThanItHasToSay) {
+TEST_F(DeletionTest, IgnoresUnknownGroupsAndStoresALongSignatureOnce) {
     std::vector<std::string> ids(500);
     for (std::size_t i = 0; i < ids.size(); ++i)
         ids[i] = std::to_string(i);
-    take(ben, deletion("g:" + std::string(10'000, 'x'), ids));
+    receive(ben, deletion("g:" + std::string(10'000, 'x'), ids));
     EXPECT_EQ(count("tombstone"), 0) << "of a group that nobody knows";
 
     form_group("g:club", {&ben});
     auto signed_one = deletion("g:club", ids);
     sign(signed_one, ben);
-    take(ben, signed_one);
+    receive(ben, signed_one);
     EXPECT_EQ(count("tombstone"), 500);
     EXPECT_EQ(count("tombstone WHERE rec IS NOT NULL"), 3);
 }
 
-TEST_F(IntakeMessagesTest, Reactions) {
+TEST_F(IntakeMessagesTest, StoresAndRemovesReactions) {
     const auto mine = own_message(chat);
     auto react = [&](std::string emoji, std::optional<bool> on = {}) {
         auto reaction = Envelope::make(EnvelopeType::Reaction);
@@ -565,14 +565,14 @@ TEST_F(IntakeMessagesTest, Reactions) {
         });
     };
     const auto first = react("👍");
-    take(ben, first);
-    take(ben, react("👍", true));
-    take(ben, react("123456789"));
-    take(eve, react("💀"));
+    receive(ben, first);
+    receive(ben, react("👍", true));
+    receive(ben, react("123456789"));
+    receive(eve, react("💀"));
     EXPECT_THAT(shown(), ElementsAre("👍"));
-    take(ben, react("👍", false));
+    receive(ben, react("👍", false));
     EXPECT_THAT(shown(), SizeIs(0));
-    take(ben, first);
+    receive(ben, first);
     EXPECT_THAT(shown(), SizeIs(0)) << "a repeat doesn't bring back what was taken away";
 
     // Nobody else can make a reaction look like a repetition.
@@ -581,25 +581,25 @@ TEST_F(IntakeMessagesTest, Reactions) {
     auto forgery = Envelope::make(EnvelopeType::Delete);
     forgery.conv = "g:club";
     forgery.ids = {ben.account + "/" + second.id};
-    take(eve, forgery);
-    take(ben, second);
+    receive(eve, forgery);
+    receive(ben, second);
     EXPECT_THAT(shown(), ElementsAre("🎉"));
 
     for (int i = 0; i < 100; ++i)
-        take(ben, react(std::to_string(i)));
+        receive(ben, react(std::to_string(i)));
     EXPECT_THAT(shown(), SizeIs(50));
 }
 
-TEST_F(IntakeMessagesTest, ReceiptsOnlyMoveUp) {
+TEST_F(IntakeMessagesTest, ReceiptsNeverLowerTheStatusOfAMessage) {
     form_group("g:club", {&ben, &eve});
     const auto mine = own_message("g:club");
     const auto theirs = text("g:club", "theirs");
-    take(eve, theirs);
+    receive(eve, theirs);
     auto state_after = [&](const Person& from, std::string word) {
         auto receipt = Envelope::make(EnvelopeType::Receipt);
         receipt.ids = {theirs.id, "unknown", mine};
         receipt.state = std::move(word);
-        take(from, receipt);
+        receive(from, receipt);
         return message(mine)->status;
     };
     auto receipts = [&] {

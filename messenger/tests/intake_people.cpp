@@ -35,7 +35,7 @@ struct IntakePeopleTest : IntakeTest {
     }
 };
 
-TEST_F(IntakePeopleTest, ARequestIntroducesItsSenderOnly) {
+TEST_F(IntakePeopleTest, RefusesRequestsInTheNameOfOthers) {
     const struct {
         std::string what;
         std::function<void(Envelope&)> change;
@@ -53,7 +53,7 @@ TEST_F(IntakePeopleTest, ARequestIntroducesItsSenderOnly) {
     for (const auto& test : cases) {
         auto forged = request(ben);
         test.change(forged);
-        take(ben, forged);
+        receive(ben, forged);
         EXPECT_EQ(contact(ben).has_value(), test.taken) << test.what;
     }
     EXPECT_EQ(contact(ben)->state, ContactState::Request);
@@ -66,20 +66,20 @@ TEST_F(IntakePeopleTest, ARequestIntroducesItsSenderOnly) {
 
 TEST_F(IntakePeopleTest, ADeclinedRequestDoesntComeBack) {
     const auto once = request(ben);
-    take(ben, once);
+    receive(ben, once);
     write([&](sqlite::Connection& db) { return db.run("DELETE FROM contact"); });
-    take(ben, once);
+    receive(ben, once);
     EXPECT_FALSE(contact(ben));
-    take(ben, request(ben));
+    receive(ben, request(ben));
     EXPECT_TRUE(contact(ben)) << "they may ask anew";
     ASSERT_TRUE(operations::delete_contact(ada, ben.account).wait());
-    take(ben, once);
+    receive(ben, once);
     EXPECT_FALSE(contact(ben));
 }
 
 TEST_F(IntakePeopleTest, AskingEachOtherNeedsNoAnswer) {
     know(ben, ContactState::Pending);
-    take(ben, request(ben));
+    receive(ben, request(ben));
     EXPECT_EQ(contact(ben)->state, ContactState::Active);
     EXPECT_TRUE(conversation(chat));
     EXPECT_EQ(queued_for(ben), std::vector{EnvelopeType::ContactAccept});
@@ -98,18 +98,18 @@ TEST_F(IntakePeopleTest, WhoIsUnblockedIsAskedForTheirNameOfToday) {
     EXPECT_EQ(queued_for(ben), std::vector{EnvelopeType::Profile});
     auto question = Envelope::make(EnvelopeType::Profile);
     question.state = "ask";
-    take(ben, question);
+    receive(ben, question);
     EXPECT_EQ(queued_for(ben).size(), 2) << "also by people without a photo";
 }
 
 TEST_F(IntakePeopleTest, AnAcceptanceCountsOnlyFromWhomAdaAsked) {
     auto acceptance = Envelope::make(EnvelopeType::ContactAccept);
     acceptance.name = "Benjamin";
-    take(ben, acceptance);
+    receive(ben, acceptance);
     EXPECT_FALSE(contact(ben));
 
     know(ben, ContactState::Request);
-    take(ben, acceptance);
+    receive(ben, acceptance);
     EXPECT_EQ(contact(ben)->state, ContactState::Request);
 
     // Somebody else is using Ben's account.
@@ -125,11 +125,11 @@ TEST_F(IntakePeopleTest, AnAcceptanceCountsOnlyFromWhomAdaAsked) {
         said.conv = group;
         auto forged = sealed(impostor, said.to_json());
         forged.from = ben.account;
-        take({forged});
+        receive({forged});
         EXPECT_EQ(contact(ben)->state, ContactState::Pending);
     }
 
-    take(ben, acceptance);
+    receive(ben, acceptance);
     EXPECT_EQ(contact(ben)->state, ContactState::Active);
     EXPECT_EQ(contact(ben)->name, "Benjamin");
     EXPECT_EQ(ada.expect<events::MessageArrived>().open, chat);
@@ -145,10 +145,10 @@ TEST_F(IntakePeopleTest, WhatTheServerRepeatsBringsNothingBack) {
     renamed.name = "Benjamin";
     const std::vector all{acceptance, hello, named, renamed};
     for (const auto& envelope : all)
-        take(ben, envelope);
+        receive(ben, envelope);
     ASSERT_TRUE(operations::delete_chat(ada, chat).wait());
     for (const auto& envelope : all)
-        take(ben, envelope);
+        receive(ben, envelope);
     EXPECT_FALSE(conversation(chat));
     EXPECT_EQ(contact(ben)->name, "Benjamin");
 
@@ -157,13 +157,13 @@ TEST_F(IntakePeopleTest, WhatTheServerRepeatsBringsNothingBack) {
     EXPECT_EQ(count("tombstone"), 4);
     write([](sqlite::Connection& db) { return effects::forget(db, now_ms() + 1000); });
     EXPECT_EQ(count("tombstone"), 0);
-    take(ben, text(chat, "Hello again"));
+    receive(ben, text(chat, "Hello again"));
     ASSERT_TRUE(operations::delete_chat(ada, chat).wait());
     ASSERT_TRUE(operations::delete_contact(ada, ben.account).wait());
     EXPECT_EQ(count("tombstone"), 0);
 }
 
-TEST_F(IntakePeopleTest, StrangersReachNothingElse) {
+TEST_F(IntakePeopleTest, StrangersCanOnlySendRequests) {
     for (const bool has_asked : {false, true}) {
         if (has_asked)
             know(ben, ContactState::Request);
@@ -172,7 +172,7 @@ TEST_F(IntakePeopleTest, StrangersReachNothingElse) {
             envelope.conv = chat;
             envelope.text = envelope.name = "Hello";
             envelope.state = "online";
-            take(ben, envelope);
+            receive(ben, envelope);
         }
         for (const auto* table : {"conversation", "message", "deferred", "tombstone"})
             EXPECT_EQ(count(table), 0) << table;
@@ -182,25 +182,25 @@ TEST_F(IntakePeopleTest, StrangersReachNothingElse) {
     EXPECT_EQ(contact(ben)->name, "Ben");
 }
 
-TEST_F(IntakePeopleTest, ANewName) {
+TEST_F(IntakePeopleTest, ContactsCanChangeTheirName) {
     know(ben, ContactState::Active);
     auto profile = Envelope::make(EnvelopeType::Profile);
     profile.name = "Benjamin";
-    take(ben, profile);
+    receive(ben, profile);
     EXPECT_EQ(contact(ben)->name, "Benjamin");
     EXPECT_EQ(ada.expect<events::ContactsChanged>().account, ben.account);
 
     profile = Envelope::make(EnvelopeType::Profile);
     profile.name = "ignored";
     profile.state = "ask";
-    take(ben, profile);
+    receive(ben, profile);
     EXPECT_EQ(contact(ben)->name, "Benjamin");
 }
 
 /// The waiting request contained another name.
 TEST_F(IntakePeopleTest, WhoAcceptsHearsTheUsersNameOfToday) {
     know(ben, ContactState::Pending);
-    take(ben, Envelope::make(EnvelopeType::ContactAccept));
+    receive(ben, Envelope::make(EnvelopeType::ContactAccept));
     EXPECT_EQ(queued_for(ben), std::vector{EnvelopeType::Profile});
 }
 
@@ -214,7 +214,7 @@ TEST_F(IntakePeopleTest, OnlyMembersThemselvesProveTheirKeys) {
         profile.name = profile.id;
         if (proves)
             proven_keys::attach_proof(profile, *proves);
-        take(other, profile);
+        receive(other, profile);
         return read([&](sqlite::Connection& db) {
                    return names::announced_names(db, {eve.account});
                })[eve.account] == profile.id;
@@ -226,21 +226,21 @@ TEST_F(IntakePeopleTest, OnlyMembersThemselvesProveTheirKeys) {
     EXPECT_EQ(ada.find<Bytes>("SELECT DISTINCT ik FROM member").size(), 1);
 }
 
-TEST_F(IntakePeopleTest, AStatus) {
+TEST_F(IntakePeopleTest, ReadsAndClipsTheStatusOfAContact) {
     know(ben, ContactState::Active);
     auto status = Envelope::make(EnvelopeType::Status);
     status.state = "dnd";
     status.text = " " + std::string(200, 'x');
     status.emoji = "🌴🌊";
     status.until = 5;
-    take(ben, status, "eph");
+    receive(ben, status, "eph");
     const PeerStatus expected{StatusState::Dnd, std::string(128, 'x'), "🌴", 5};
     EXPECT_EQ(ada.expect<events::ContactStatus>().status, expected);
     EXPECT_EQ(state.presence.status_of(ben.account), expected);
 
     for (const auto* word : {"invisible", "away", ""}) {
         status.state = word;
-        take(ben, status, "eph");
+        receive(ben, status, "eph");
         EXPECT_EQ(state.presence.status_of(ben.account), expected) << word;
     }
 }
@@ -248,15 +248,15 @@ TEST_F(IntakePeopleTest, AStatus) {
 TEST_F(IntakePeopleTest, ATypingNoticeEndsWithTheMessage) {
     know(ben, ContactState::Active);
     auto notice = Envelope::make(EnvelopeType::Typing);
-    take(ben, notice, "eph");
+    receive(ben, notice, "eph");
     for (const auto& elsewhere : {state.direct_conversation(eve.account), "s:" + std::string(1000, 'x')}) {
         notice.conv = elsewhere;
-        take(ben, notice, "eph");
+        receive(ben, notice, "eph");
     }
     notice.conv = chat;
-    take(ben, notice, "eph");
+    receive(ben, notice, "eph");
     EXPECT_EQ(ada.expect<events::Typing>().conversation, chat);
-    take(ben, text(chat, "Hello"));
+    receive(ben, text(chat, "Hello"));
     ada.expect<events::TypingStopped>();
     EXPECT_TRUE(state.typing.typing_in(chat).empty());
 }

@@ -28,7 +28,7 @@ struct IntakeRoadTest : IntakeTest {
     }
 };
 
-TEST_F(IntakeRoadTest, ForgedSeals) {
+TEST_F(IntakeRoadTest, RefusesForgedMessages) {
     const auto content = text(chat, "Hello").to_json();
     const struct {
         std::string what;
@@ -71,18 +71,18 @@ TEST_F(IntakeRoadTest, ForgedSeals) {
          [&] { return link_event::Message{.from = ben.account, .kind = "msg", .body = {}, .mid = {}}; }},
     };
     for (const auto& test : cases) {
-        take({test.make()});
+        receive({test.make()});
         EXPECT_EQ(count("message"), 0) << test.what;
     }
-    take({sealed(ben, content)});
+    receive({sealed(ben, content)});
     EXPECT_EQ(count("message"), 1);
 }
 
 TEST_F(IntakeRoadTest, KeepsWhatALaterVersionCanRead) {
     auto twice = sealed(ben, R"({"type":"hologram","conv":"x","ts":5})");
-    take({twice, twice, sealed(ben, R"({"v":2})"), sealed(ben, "no envelope"),
-          sealed(ben, R"({"type":"whisper"})"), sealed(ben, "passing by", "eph"),
-          sealed(eve, "from a stranger")});
+    receive({twice, twice, sealed(ben, R"({"v":2})"), sealed(ben, "no envelope"),
+             sealed(ben, R"({"type":"whisper"})"), sealed(ben, "passing by", "eph"),
+             sealed(eve, "from a stranger")});
     EXPECT_THAT(kept(), ElementsAre("hologram", "?", "?", "whisper"));
 
     // Whatever can be read now is processed, regardless of what it looked like when it arrived.
@@ -104,14 +104,14 @@ TEST_F(IntakeRoadTest, KeepsNoMoreThan2000OfOnePerson) {
         "INSERT INTO deferred(\"from\", kind, senderIk, type, envelope, ts, receivedAt) "
         "SELECT '" +
         ben.account + "', 'msg', x'', '', x'', 0, 0 FROM n");
-    take({sealed(ben, "one"), sealed(ben, "more")});
+    receive({sealed(ben, "one"), sealed(ben, "more")});
     EXPECT_EQ(count("deferred"), 2000);
 }
 
 TEST_F(IntakeRoadTest, KeepsNoMoreThan4MegabytesOfOnePerson) {
     run("INSERT INTO deferred(\"from\", kind, senderIk, type, envelope, ts, receivedAt) VALUES ('" +
         ben.account + "', 'msg', x'', '', zeroblob(3999000), 0, 0)");
-    take({sealed(ben, std::string(2000, 'x')), sealed(ben, "short")});
+    receive({sealed(ben, std::string(2000, 'x')), sealed(ben, "short")});
     EXPECT_EQ(count("deferred"), 2);
 }
 
@@ -121,7 +121,7 @@ TEST_F(IntakeRoadTest, ARefusedMessageTakesNoneOfItsNeighboursWithIt) {
     std::vector<link_event::Message> messages;
     for (const auto* words : {"one", "bad", "two"})
         messages.push_back(sealed(ben, text(chat, words).to_json()));
-    take(messages);
+    receive(messages);
     EXPECT_THAT(texts(), testing::UnorderedElementsAre("one", "two"));
     EXPECT_EQ(conversation(chat)->unread, 2);
 }
@@ -129,7 +129,7 @@ TEST_F(IntakeRoadTest, ARefusedMessageTakesNoneOfItsNeighboursWithIt) {
 TEST_F(IntakeRoadTest, WaitsWhileTheDiskIsFull) {
     const auto pages = write([](sqlite::Connection& db) { return db.one<int>("PRAGMA page_count"); });
     run("PRAGMA max_page_count = " + std::to_string(pages));
-    auto taken = std::async([&] { take(ben, text(chat, std::string(8000, 'x'))); });
+    auto taken = std::async([&] { receive(ben, text(chat, std::string(8000, 'x'))); });
     EXPECT_EQ(taken.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout);
     EXPECT_EQ(count("message"), 0);
     run("PRAGMA max_page_count = 1000000");
@@ -137,7 +137,7 @@ TEST_F(IntakeRoadTest, WaitsWhileTheDiskIsFull) {
     EXPECT_EQ(count("message"), 1);
 }
 
-TEST_F(IntakeRoadTest, Notifications) {
+TEST_F(IntakeRoadTest, NotifiesOfWhatConcernsTheUser) {
     form_group("g:club", {&ben});
     MessageRow mine;
     mine.id = "mine";
@@ -172,7 +172,7 @@ TEST_F(IntakeRoadTest, Notifications) {
             [&](sqlite::Connection& db) { return Store::set_meta(db, "notify_preview", bytes_of(setting)); });
         auto envelope = text(test.conversation, "Hello");
         test.change(envelope);
-        take(ben, envelope);
+        receive(ben, envelope);
         auto event = ada.expect<events::MessageArrived>();
         EXPECT_EQ(event.open, test.conversation);
         return std::pair(event.title, event.body);
@@ -184,15 +184,15 @@ TEST_F(IntakeRoadTest, Notifications) {
     }
 }
 
-TEST_F(IntakeRoadTest, TellsOnlyOfWhatIsNew) {
+TEST_F(IntakeRoadTest, ReportsOnlyNewMessages) {
     const auto hello = text(chat, "Hello");
-    take(ben, hello);
-    take(ben, hello);
-    take(ben, text("d:not:ours", "refused"));
-    take(ben, text("s:secret", "secret"));
-    take(ben, text(chat, "live"), "sync");
+    receive(ben, hello);
+    receive(ben, hello);
+    receive(ben, text("d:not:ours", "refused"));
+    receive(ben, text("s:secret", "secret"));
+    receive(ben, text(chat, "live"), "sync");
     const auto last = text(chat, "last");
-    take(ben, last);
+    receive(ben, last);
     EXPECT_EQ(ada.expect<events::MessageArrived>().message, hello.id);
     EXPECT_EQ(ada.expect<events::MessageArrived>().message, last.id);
 }

@@ -73,7 +73,7 @@ TEST_F(MeetingTest, WhoWasAskedAcceptsWithTheOthersLinkToo) {
     EXPECT_TRUE(meet(ada, cleo));
 }
 
-TEST_F(MeetingTest, TheKeyOfALinkHoldsAgainstThatOfARequest) {
+TEST_F(MeetingTest, TheKeyInALinkReplacesThatOfARequest) {
     const ContactRow forged{
         .account = ben.account(), .ik = Bytes(32, 1), .name = "Ben", .state = ContactState::Request};
     ASSERT_TRUE(ada->state().store->write([&](sqlite::Connection& db) { return forged.insert(db); }));
@@ -110,7 +110,7 @@ TEST_F(MeetingTest, ANewLinkEndsTheOldOnes) {
     EXPECT_EQ(relation(ada, cleo), std::nullopt);
 }
 
-TEST_F(MeetingTest, SomeLinksAreNoUse) {
+TEST_F(MeetingTest, RefusesInvalidOwnAndBlockedLinks) {
     EXPECT_EQ(operations::add_contact(ada, "https://example.org").wait().error(), MessengerError::BadLink);
     EXPECT_EQ(operations::add_contact(ada, link(ada)).wait().error(), MessengerError::OwnLink);
     ASSERT_TRUE(operations::block(ada, ben.account()).wait());
@@ -158,7 +158,7 @@ TEST_F(MeetingTest, SomebodyWhoIsBlockedIsNotHeard) {
     EXPECT_EQ(relation(ada, ada), std::nullopt);
 }
 
-TEST_F(MeetingTest, AContactGoesWithTheirChats) {
+TEST_F(MeetingTest, DeletingAContactDeletesTheirChat) {
     introduce(ada, ben);
     ASSERT_TRUE(can_write(ben, ada));
     ASSERT_TRUE(operations::delete_contact(ada, ben.account()).wait());

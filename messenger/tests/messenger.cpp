@@ -27,7 +27,7 @@ struct MessengerTest : testing::Test {
     static bool is_online(const events::LinkState& event) { return event.state == LinkState::Online; }
 };
 
-TEST_F(MessengerTest, KeepsItsAccount) {
+TEST_F(MessengerTest, OpensTheSameAccountAgainAndRefusesADamagedKey) {
     User ada;
     const auto account = ada.account();
     ada.open();
@@ -88,7 +88,7 @@ TEST_F(MessengerTest, OperationsTakeTurnsInTheOrderOfTheirCalls) {
     EXPECT_TRUE(std::ranges::is_sorted(order));
 }
 
-TEST_F(MessengerTest, EnvelopesNeverShareATime) {
+TEST_F(MessengerTest, EveryEnvelopeHasATimeOfItsOwn) {
     User ada;
     auto& state = ada->state();
     const auto ahead = now_ms() + 60'000;

@@ -151,16 +151,16 @@ private:
         if (!arrived) {
             const bool comes_or_goes = frame.text("t") == "pad-people";
             if (comes_or_goes)
-                m_open->note_known();
-            auto outcome = m_open->take(frame, m_name);
+                m_open->mark_known();
+            auto outcome = m_open->on_frame(frame, m_name);
             if (const auto meeting = std::move(outcome.meeting))
                 outcome = m_open->settle(*meeting, merge(*meeting));
             if (comes_or_goes)
-                m_open->note_known();
+                m_open->mark_known();
             return follow(outcome);
         }
         merge_copies();
-        m_open->note_known();
+        m_open->mark_known();
         const auto versions = m_open->versions(*arrived);
         follow(m_open->load(versions, *arrived, merge(versions, *arrived), m_name));
     }
@@ -190,7 +190,7 @@ private:
         });
     }
     void save() {
-        m_open->note_known();
+        m_open->mark_known();
         m_stored.text = m_open->text();
         m_stored.known = m_open->known();
         m_stored.unsent = m_open->unsent();

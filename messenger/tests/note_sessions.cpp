@@ -69,12 +69,12 @@ public:
         m_down.pop_front();
         const auto arrival = notes::arrival(frame);
         Session::Outcome outcome;
-        m_session.note_known();
+        m_session.mark_known();
         if (arrival) {
             const auto versions = m_session.versions(*arrival);
             outcome = m_session.load(versions, *arrival, notes::merge(versions, *arrival), m_name);
         } else {
-            outcome = m_session.take(frame, m_name);
+            outcome = m_session.on_frame(frame, m_name);
             if (const auto meeting = std::move(outcome.meeting))
                 outcome = m_session.settle(*meeting, merge(*meeting));
         }
@@ -292,7 +292,7 @@ struct NoteSession : testing::Test {
         std::ignore = session.join();
         const auto arrival = notes::arrival(
             frame(R"({"t":"pad","pad":"pad","text":"abc","rev":1,"people":[{"s":"2","a":"ben"}]})"));
-        session.note_known();
+        session.mark_known();
         const auto versions = session.versions(*arrival);
         session.load(versions, *arrival, merge(versions, *arrival), "ada");
     }
@@ -306,7 +306,7 @@ TEST_F(NoteSession, TellsACaretAgainThatAnEditMayHaveMet) {
     EXPECT_TRUE(session.repeat_selection().empty());
 
     // The server may have had this edit before it heard of the selection.
-    session.take(frame(R"({"t":"pad-op","pad":"pad","rev":2,"op":["x",3]})"), "ada");
+    session.on_frame(frame(R"({"t":"pad-op","pad":"pad","rev":2,"op":["x",3]})"), "ada");
     const auto again = session.repeat_selection();
     ASSERT_EQ(again.size(), 1);
     EXPECT_EQ(json::write(*again.front().find("sel")), "[2,4]");
@@ -330,16 +330,16 @@ TEST_F(NoteSession, AServerThatNamesManyPeopleFillsNoMemory) {
         const auto name = std::to_string(i);
         people.emplace_back(json::Object{{"s", name}, {"a", name}});
     }
-    session.take({{"t", "pad-people"}, {"people", std::move(people)}}, "ada");
+    session.on_frame({{"t", "pad-people"}, {"people", std::move(people)}}, "ada");
     EXPECT_LE(session.people().size(), most_visitors);
 }
 
 TEST_F(NoteSession, TakesNoTextThatGrowsWithoutEnd) {
     connect();
     const std::string part(100'000, 'a');
-    session.take({{"t", "pad-op"}, {"rev", 2}, {"op", json::Array{part, 3}}}, "ada");
+    session.on_frame({{"t", "pad-op"}, {"rev", 2}, {"op", json::Array{part, 3}}}, "ada");
     const auto outcome =
-        session.take({{"t", "pad-op"}, {"rev", 3}, {"op", json::Array{part, 100'003}}}, "ada");
+        session.on_frame({{"t", "pad-op"}, {"rev", 3}, {"op", json::Array{part, 100'003}}}, "ada");
     EXPECT_EQ(outcome.join, Session::Outcome::Join::Now);
     EXPECT_EQ(session.text().size(), 100'003);
     EXPECT_FALSE(notes::arrival({{"t", "pad"}, {"text", part + part}}));
@@ -349,21 +349,21 @@ TEST_F(NoteSession, WhoBeginsBesideSomebodysWordLeavesItWhole) {
     connect();
     Session::Frames frames;
     ASSERT_TRUE(session.edit(textop::diff(u"abc", u"abcX"), frames));
-    session.take(frame(R"({"t":"pad-op","pad":"pad","rev":2,"op":[3,"d"]})"), "ada");
+    session.on_frame(frame(R"({"t":"pad-op","pad":"pad","rev":2,"op":[3,"d"]})"), "ada");
     EXPECT_EQ(session.text(), u"abcdX");
     EXPECT_EQ(session.take_edit()->apply(u"abcX"), u"abcdX");
     // Who goes on keeps their own word whole.
-    session.take(frame(R"({"t":"pad-stale","pad":"pad","rev":2})"), "ada");
-    session.take(frame(R"({"t":"pad-ack","pad":"pad","rev":3})"), "ada");
+    session.on_frame(frame(R"({"t":"pad-stale","pad":"pad","rev":2})"), "ada");
+    session.on_frame(frame(R"({"t":"pad-ack","pad":"pad","rev":3})"), "ada");
     ASSERT_TRUE(session.edit(textop::diff(u"abcdX", u"abcdXY"), frames));
-    session.take(frame(R"({"t":"pad-op","pad":"pad","rev":4,"op":[5,"b"]})"), "ada");
+    session.on_frame(frame(R"({"t":"pad-op","pad":"pad","rev":4,"op":[5,"b"]})"), "ada");
     EXPECT_EQ(session.text(), u"abcdXYb");
 }
 
 /// Two versions that were merged may come to more than the server takes. Asking again changes nothing.
 TEST_F(NoteSession, WaitsUntilATextThatIsTooLongIsShorter) {
     connect();
-    const auto outcome = session.take(frame(R"({"t":"error","pad":"pad","code":"too_long"})"), "ada");
+    const auto outcome = session.on_frame(frame(R"({"t":"error","pad":"pad","code":"too_long"})"), "ada");
     EXPECT_EQ(outcome.join, Session::Outcome::Join::No);
     EXPECT_TRUE(session.too_long());
     EXPECT_FALSE(session.connected());

@@ -368,7 +368,7 @@ TEST_F(NoteTest, ComesBackAfterItFellBehind) {
         eventually([&] { return adas.note().people().size() == 1 && !bens.note().people().empty(); }));
     const auto note = ben->state().notes.of(chat);
     ben->state().net.send({{"t", "pad-leave"}, {"pad", note->pad}});
-    note->take({{"t", "error"}, {"pad", note->pad}, {"code", "behind"}});
+    note->on_frame({{"t", "error"}, {"pad", note->pad}, {"code", "behind"}});
     EXPECT_FALSE(bens.note().connected());
     adas.write(u"news");
     EXPECT_TRUE(bens.shows(u"news"));

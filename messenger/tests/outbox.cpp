@@ -99,7 +99,7 @@ TEST_F(OutboxTest, KeepsARefusedMessageForTheUserToSendAgain) {
     EXPECT_EQ(operations::retry_message(ada, "unknown").wait().error(), MessengerError::UnknownMessage);
 }
 
-TEST_F(OutboxTest, TriesAgainWhatTheServerDidNotTake) {
+TEST_F(OutboxTest, SendsAgainWhatTheServerDidntAccept) {
     start(ada);
     // Nothing overtakes an envelope that the server postponed.
     server->hooks().refuse("send", 1, "rate");
@@ -387,7 +387,7 @@ TEST_F(OutboxTest, AGroupMessageWaitsForThoseWhoAreOffline) {
     EXPECT_TRUE(eventually([&] { return waiting().empty(); }));
 }
 
-TEST_F(OutboxTest, ALargeGroupIsToldToThoseWhoAreOffline) {
+TEST_F(OutboxTest, OfflineMembersGetTheShortFormOfALargeGroup) {
     start(ada);
     auto accounts = add_contacts(48);
     accounts.insert(accounts.begin(), ben.account());

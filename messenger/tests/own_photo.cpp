@@ -66,7 +66,7 @@ TEST_F(IntakeTest, TakesOnlyPhotosThatAreWhatTheySay) {
         profile.photo_id = id;
         if (photo)
             profile.photo = b64url(*photo);
-        take(person, profile);
+        receive(person, profile);
         const auto stored = views::photo(ada.messenger(), person.account);
         return stored ? stored->id : "none";
     };
@@ -97,7 +97,7 @@ TEST_F(IntakeTest, NewMembersGetThePhotoOnceAndNobodyElseDoes) {
     EXPECT_EQ(introduce_all(), 2);
 }
 
-TEST(PhotoQuestions, AreRare) {
+TEST(PhotoQuestions, AreLimitedForEachPersonAndPhoto) {
     profile::Questions questions;
     EXPECT_TRUE(questions.may_ask("ben", "1"));
     EXPECT_FALSE(questions.may_ask("ben", "1"));

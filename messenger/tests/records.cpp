@@ -36,7 +36,7 @@ TEST_F(RecordsTest, CleansMentions) {
     EXPECT_EQ(mentions::to_column({}), std::nullopt);
 }
 
-TEST_F(RecordsTest, PassesEnd) {
+TEST_F(RecordsTest, OneTimeLinksExpire) {
     in_transaction([](sqlite::Connection& db) {
         using Passes = std::vector<contacts::Pass>;
         constexpr std::int64_t ten_minutes = 600'000;
@@ -56,7 +56,7 @@ TEST_F(RecordsTest, PassesEnd) {
     });
 }
 
-TEST_F(RecordsTest, AdmitsPeopleByTheirLink) {
+TEST_F(RecordsTest, AdmitsPeopleAccordingToTheirLink) {
     using enum contacts::RequestOutcome::Kind;
     const PublicKey key{7};
     const Bytes link(16, 1);

@@ -46,7 +46,7 @@ TEST_F(SendingTest, KnowsTheRecipientsOfAConversation) {
     });
 }
 
-TEST_F(SendingTest, SealsToContactsFirst) {
+TEST_F(SendingTest, PrefersTheKeyOfAContactToThatOfAMember) {
     write([](sqlite::Connection& db) -> Result<> {
         EXPECT_EQ(identity_key(db, "ben"), std::nullopt);
         ContactRow ben;

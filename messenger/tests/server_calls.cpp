@@ -44,7 +44,7 @@ TEST_F(ServerCallsTest, RingInAChat) {
     asio::post(ben->state().calls->reports, asio::use_future([&] {
                    calls::take_report(ben->state(), serial,
                                       rtc::call_report::Link{rtc::RoomState::Connecting});
-                   EXPECT_TRUE(views::call(ben)->away);
+                   EXPECT_TRUE(views::call(ben)->reconnecting);
                    EXPECT_FALSE(other_in_call(ben).speaking);
                }))
         .get();

@@ -162,7 +162,7 @@ TEST_F(StickerTest, ASetIsReplacedWholeOrNotAtAll) {
     EXPECT_EQ(rows(), written);
 }
 
-TEST_F(StickerTest, AnImportTakesWhatStandsStill) {
+TEST_F(StickerTest, AnImportSkipsMovingAndDamagedStickers) {
     const auto cats = folder.path() / "stickers" / "Cats";
     std::filesystem::create_directories(cats);
     for (const auto& [name, picture] :
@@ -209,7 +209,7 @@ TEST_F(StickerTest, TheSetOfAStickerComesFromItsSender) {
     EXPECT_EQ(operations::request_sticker_set(ada, text).wait().error(), MessengerError::UnknownMessage);
 }
 
-TEST_F(StickerTest, APackOnOfferServesOthersToo) {
+TEST_F(StickerTest, OnePackIsOfferedToSeveralPeople) {
     User eva(server->url());
     introduce(ada, eva);
     ASSERT_TRUE(store("tg:cats", {1, 2}, stickers::Origin::User, "Cats"));
@@ -277,7 +277,7 @@ TEST(StickerPack, IsReadOnlyAsFarAsItHolds) {
     EXPECT_FALSE(stickers::read_pack(ByteView(file).first(13)));
 }
 
-TEST_F(StickerTest, WhatAKillLeftIsNoSet) {
+TEST_F(StickerTest, HidesAndRemovesSetsThatWerentFinished) {
     ASSERT_TRUE(store("tg:cats", {1, 2}, stickers::Origin::User));
     ASSERT_TRUE(state().store->write([](sqlite::Connection& db) -> sqlite::Result<void> {
         TRY(db.run("INSERT INTO stickerSet(id, title, createdAt, updatedAt) "
@@ -317,7 +317,7 @@ TEST_F(StickerTest, GifsAreKeptWithTheLatestFirst) {
 }
 
 /// Reading a picture takes a moment, during which the user continues to write.
-TEST_F(StickerTest, PicturesStandWhereTheyWereSent) {
+TEST_F(StickerTest, StickersKeepTheirPlaceBetweenTexts) {
     const Bytes picture = gif(1);
     const auto name = stickers::name_of(picture);
     ASSERT_TRUE(operations::keep_gif(ada, picture).wait().value());

@@ -88,7 +88,7 @@ TEST_F(TalkTest, WhatIsReadWithinAMomentIsToldTogether) {
     EXPECT_LE(changes, moments + 2);
 }
 
-TEST_F(TalkTest, NothingComesTwiceFromAServerThatForgets) {
+TEST_F(TalkTest, IgnoresWhatTheServerDeliversAgain) {
     start(ada);
     start(ben);
     server->hooks().ignore_acks(true);

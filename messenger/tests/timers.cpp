@@ -50,7 +50,7 @@ TEST_F(TimerTest, TheNewestCountsOnBothSides) {
 }
 
 /// Ben set the timer while his clock was days ahead, so everybody else has ignored it.
-TEST_F(TimerTest, IsHeardAgainAfterAClockThatWasWrong) {
+TEST_F(TimerTest, CanBeChangedAfterAClockWasDaysAhead) {
     const auto set_ahead = [&] {
         ASSERT_TRUE(ben->state().store->write([&](sqlite::Connection& db) {
             return db.run(

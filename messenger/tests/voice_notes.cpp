@@ -63,7 +63,7 @@ TEST_F(VoiceNotesTest, ShortOnesAreDropped) {
     EXPECT_TRUE(ada.find<std::string>("SELECT id FROM file").empty());
 }
 
-TEST_F(VoiceNotesTest, StayWhenTheyCantBeStored) {
+TEST_F(VoiceNotesTest, ARecordingThatCantBeSentIsKept) {
     record(0.6, "d:nobody");
     operations::stop_listening(ada);
     ASSERT_TRUE(eventually([&] { return !views::voice_recording(ada)->listening; }));

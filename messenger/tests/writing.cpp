@@ -156,7 +156,7 @@ TEST_F(WritingTest, WhatIsDeletedForEveryoneBeforeItIsSentNeverGoes) {
     EXPECT_THAT(waiting_of(ada), ElementsAre("text"));
 }
 
-TEST_F(WritingTest, WhatMayHaveBeenSentKeepsItsDeletionBehindIt) {
+TEST_F(WritingTest, ADeletionIsAlsoSentForAMessageWithoutAnswerYet) {
     server->hooks().freeze();
     const auto message = send(ada, "one");
     ASSERT_TRUE(eventually([&] {
@@ -243,7 +243,7 @@ TEST_F(WritingTest, TypingIsToldUnlessTheUserIsInvisible) {
     EXPECT_TRUE(operations::send_typing(ben, "d:unknown").wait());
 }
 
-TEST_F(WritingTest, AChatGoesWithEverythingInIt) {
+TEST_F(WritingTest, DeletingAChatDeletesItHereOnly) {
     deliver(ada, "one");
     ASSERT_TRUE(operations::set_muted(ben, chat, true).wait());
     EXPECT_TRUE(views::chat_entry(ben.messenger(), chat)->muted);
@@ -258,7 +258,7 @@ TEST_F(WritingTest, AChatGoesWithEverythingInIt) {
     EXPECT_THAT(texts_of(ben), ElementsAre("two"));
 }
 
-TEST_F(WritingTest, OfALongChatNothingIsSeenAnyMoreWhileItsMessagesGo) {
+TEST_F(WritingTest, ALongChatDisappearsAtOnceWhenItIsDeleted) {
     ASSERT_TRUE(ben->state().store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
         for (int i = 0; i < 3000; ++i)
             TRY((MessageRow{.id = "m" + std::to_string(i),

@@ -134,7 +134,7 @@ TEST_F(GroupWritingTest, WhoIsBlockedDoesntHearThatTheUserTypes) {
     EXPECT_THAT(views::typing_in(ben, group), testing::IsEmpty());
 }
 
-TEST_F(GroupWritingTest, WhoHasLeftIsHeardNoMore) {
+TEST_F(GroupWritingTest, WhoHasLeftCantWriteAnyMore) {
     const auto message = write(ada, {.text = "Bye"});
     ASSERT_TRUE(eventually([&] { return status_of(ada, message) != "queued"; }));
     ASSERT_TRUE(ada->state().store->write(

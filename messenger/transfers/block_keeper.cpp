@@ -20,7 +20,7 @@ awaitable<bool> BlockKeeper::store(std::vector<rtc::Block> blocks) {
     const auto kept =
         co_await on(m_state->workers, [&] { return content::store(*m_state, m_file, blocks, progress); });
     if (!kept) {
-        m_state->transfers.note_not_kept(m_file, kept.error());
+        m_state->transfers.mark_not_kept(m_file, kept.error());
         co_return false;
     }
     m_progress.tell(progress);

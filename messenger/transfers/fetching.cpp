@@ -99,7 +99,7 @@ awaitable<void> ask_members(std::shared_ptr<MessengerState> state, std::string i
     question.conv = sent->message.conv;
     question.target = sent_id(*state, id);
     for (const auto& member : possible_holders(*state, *sent)) {
-        state->transfers.searches.note_asked(id, member);
+        state->transfers.searches.mark_asked(id, member);
         co_await send_and_wait(state, member, question, "eph");
         if (!state->transfers.searches.awaits_offer(id))
             co_return;
@@ -170,7 +170,7 @@ private:
         m_begun = true;
         m_state->transfers.clear_not_kept(id());
         if (!has_room(m_state->store->path(), m_sent.file.size - bytes_stored())) {
-            m_state->transfers.note_no_room(id());
+            m_state->transfers.mark_no_room(id());
             return std::nullopt;
         }
         auto missing = blocks::missing(*m_state->store, id(), m_sent.file.size);
@@ -213,13 +213,13 @@ private:
             // Its message may have come from its author meanwhile, and not only with the group's history.
             const auto sent = TRY(file_rows::with_message(db, id()));
             if (sent && TRY(saving::is_wanted(*m_state, db, *sent)))
-                TRY(saving::note(db, id()));
+                TRY(saving::mark_wanted(db, id()));
             if (changed > 0)
                 TRY(queue_receipt(*m_state, db, m_sent.message, sent_as));
             return changed > 0;
         });
         if (!completed) {
-            m_state->transfers.note_not_kept(id(), completed.error());
+            m_state->transfers.mark_not_kept(id(), completed.error());
             return false;
         }
         m_state->transfers.searches.forget(id());
@@ -242,7 +242,7 @@ private:
             return;
         const auto reason = m_state->transfers.why_not_kept(id());
         if (m_holder && !reason)
-            m_state->transfers.searches.note_tried(id(), *m_holder);
+            m_state->transfers.searches.mark_tried(id(), *m_holder);
         if (const auto pause =
                 m_state->transfers.searches.pause_after_failure(id(), stored > m_stored_before))
             m_state->transfers.tasks.spawn(try_again(m_state, id(), m_number, *pause));

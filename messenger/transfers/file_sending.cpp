@@ -149,7 +149,7 @@ Result<std::string> store_message(MessengerState& state, const std::string& conv
             TRY(store_content(db, file));
         TRY(file.row.insert(db));
         if (file.origin)
-            TRY(note_origin(db, file.row.id, *file.origin));
+            TRY(add_origin(db, file.row.id, *file.origin));
         return outgoing::keep(state, db, envelope);
     }));
     return envelope.id;

@@ -104,7 +104,7 @@ ReadBlock reader_of(MessengerState& state, content::Source source) {
     };
 }
 
-sqlite::Result<void> note_origin(sqlite::Connection& db, const std::string& file, const Origin& origin) {
+sqlite::Result<void> add_origin(sqlite::Connection& db, const std::string& file, const Origin& origin) {
     const auto& path = origin.path.native();
     TRY(db.run("INSERT INTO fileOrigin(file, path, modified, forwarded) VALUES (?, ?, ?, ?)", file,
                Bytes(path.begin(), path.end()), origin.modified, origin.forwarded));

@@ -34,7 +34,7 @@ struct Origin {
 };
 
 /// Notes the origin of a new file in the transaction that stores its row.
-sqlite::Result<void> note_origin(sqlite::Connection& db, const std::string& file, const Origin& origin);
+sqlite::Result<void> add_origin(sqlite::Connection& db, const std::string& file, const Origin& origin);
 
 /// Opens the content of a file that an earlier run didn't finish reading. Fails if it isn't there any more,
 /// or if it has changed.

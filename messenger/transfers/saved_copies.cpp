@@ -23,7 +23,7 @@ std::optional<std::string> SavedCopies::known(const std::filesystem::path& path)
     return found->second.digest;
 }
 
-void SavedCopies::note(const std::filesystem::path& path, std::string stamp, std::string digest) {
+void SavedCopies::add(const std::filesystem::path& path, std::string stamp, std::string digest) {
     std::lock_guard lock(m_lock);
     m_entries.insert_or_assign(path, Entry{.stamp = std::move(stamp), .digest = std::move(digest)});
 }

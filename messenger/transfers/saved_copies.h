@@ -16,7 +16,7 @@ public:
 
     std::optional<std::string> known(const std::filesystem::path& path) const;
     /// Get the stamp before reading the file.
-    void note(const std::filesystem::path& path, std::string stamp, std::string digest);
+    void add(const std::filesystem::path& path, std::string stamp, std::string digest);
 
 private:
     struct Entry {

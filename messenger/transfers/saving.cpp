@@ -27,15 +27,16 @@ constexpr int preview_quality = 70;
 
 /// Notes where a complete file is about to be saved. Nothing means that it won't be saved; an empty path
 /// means that the place isn't known yet.
-sqlite::Result<void> note_place(sqlite::Connection& db, const std::string& file,
-                                const std::optional<std::string>& place) {
+sqlite::Result<void> store_place(sqlite::Connection& db, const std::string& file,
+                                 const std::optional<std::string>& place) {
     TRY(db.run("UPDATE file SET savedRef = ? WHERE id = ? AND state = 'complete'", place, file));
     return {};
 }
 
-Result<> note_place(MessengerState& state, const std::string& file, const std::optional<std::string>& place) {
+Result<> store_place(MessengerState& state, const std::string& file,
+                     const std::optional<std::string>& place) {
     return state.store->write([&](sqlite::Connection& db) -> Result<> {
-        TRY(note_place(db, file, place));
+        TRY(store_place(db, file, place));
         return {};
     });
 }
@@ -76,7 +77,7 @@ awaitable<Result<fs::path>> put_into_folder(std::shared_ptr<MessengerState> stat
     auto note = [state, file = sent.file.id](const fs::path& path) -> Result<> {
         if (!text::is_valid_utf8(path.native())) // the file couldn't be found again
             return std::unexpected(MessengerError(MessengerError::Failed, "the folder has no proper name"));
-        return note_place(*state, file, path.native());
+        return store_place(*state, file, path.native());
     };
     co_return co_await copies::put_into(state, content::Source::stored(sent.file), *folder, sent.file.name,
                                         std::move(note));
@@ -132,8 +133,8 @@ sqlite::Result<bool> is_wanted(MessengerState& state, sqlite::Connection& db, co
     return wants_files_from(db, message.author);
 }
 
-sqlite::Result<void> note(sqlite::Connection& db, const std::string& file) {
-    return note_place(db, file, std::string());
+sqlite::Result<void> mark_wanted(sqlite::Connection& db, const std::string& file) {
+    return store_place(db, file, std::string());
 }
 
 awaitable<void> save(std::shared_ptr<MessengerState> state, std::string id) {
@@ -145,7 +146,7 @@ awaitable<void> save(std::shared_ptr<MessengerState> state, std::string id) {
     const auto path = co_await put_into_folder(state, **sent);
     if (!path) {
         log::warn(log_target, "can't save a file: {}", path.error().message());
-        std::ignore = note_place(*state, id, std::nullopt);
+        std::ignore = store_place(*state, id, std::nullopt);
         co_return;
     }
     const auto marked = co_await on(state->workers, [&] { return mark_saved(*state, file, *path); });

@@ -23,7 +23,7 @@ sqlite::Result<bool> wants_files_from(sqlite::Connection& db, const AccountId& a
 sqlite::Result<bool> is_wanted(MessengerState& state, sqlite::Connection& db, const SentFile& sent);
 
 /// Notes that a complete file should be saved, so that this happens even after an interruption.
-sqlite::Result<void> note(sqlite::Connection& db, const std::string& file);
+sqlite::Result<void> mark_wanted(sqlite::Connection& db, const std::string& file);
 /// Saves a file for which this was noted. If it can't be saved, it stays in the account's data. The caller
 /// must have claimed the file.
 awaitable<void> save(std::shared_ptr<MessengerState> state, std::string file);

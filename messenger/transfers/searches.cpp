@@ -25,7 +25,7 @@ bool Searches::may_try(const std::string& file, const AccountId& holder) const {
     return !search || !search->tried.contains(holder);
 }
 
-void Searches::note_tried(const std::string& file, const AccountId& holder) {
+void Searches::mark_tried(const std::string& file, const AccountId& holder) {
     std::lock_guard lock(m_lock);
     m_searches[file].tried.insert(holder);
 }
@@ -39,7 +39,7 @@ bool Searches::may_ask(const std::string& file, const AccountId& member) const {
     return asked == search->asked.end() || Clock::now() - asked->second >= between_questions;
 }
 
-void Searches::note_asked(const std::string& file, const AccountId& member) {
+void Searches::mark_asked(const std::string& file, const AccountId& member) {
     std::lock_guard lock(m_lock);
     m_searches[file].asked[member] = Clock::now();
 }

@@ -15,12 +15,12 @@ class Searches {
 public:
     /// Whether to try this person: they haven't failed to send it since they came online.
     bool may_try(const std::string& file, const AccountId& holder) const;
-    void note_tried(const std::string& file, const AccountId& holder);
+    void mark_tried(const std::string& file, const AccountId& holder);
 
     /// Whether to ask this person if they have the file: once, and again only after they come online or after
     /// a while.
     bool may_ask(const std::string& file, const AccountId& member) const;
-    void note_asked(const std::string& file, const AccountId& member);
+    void mark_asked(const std::string& file, const AccountId& member);
     /// Whether somebody was asked, and nobody has offered the file since.
     bool awaits_offer(const std::string& file) const;
     /// Accepts an offer. Returns false if nobody was asked, or somebody else was faster.

@@ -30,7 +30,7 @@ awaitable<bool> is_intact(std::shared_ptr<MessengerState> state, FileRow file) {
     const auto stamp = copies.stamp_of(source->saved_copy());
     const auto digest = co_await content::digest(state, *source);
     if (digest)
-        copies.note(source->saved_copy(), stamp, *digest);
+        copies.add(source->saved_copy(), stamp, *digest);
     co_return digest == file.sha256;
 }
 
@@ -56,7 +56,7 @@ public:
 private:
     void tell(double fraction) {
         fraction = std::min(fraction, nearly_all);
-        m_state->transfers.note_recipient_progress(m_file, m_recipient, fraction);
+        m_state->transfers.set_recipient_progress(m_file, m_recipient, fraction);
         const auto now = std::chrono::steady_clock::now();
         if (now < m_next_event)
             return;

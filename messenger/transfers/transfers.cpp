@@ -46,13 +46,13 @@ std::optional<std::string> Transfers::why_not_kept(std::string_view file) const 
     return found == m_not_kept.end() ? std::nullopt : std::optional(found->second);
 }
 
-void Transfers::note_not_kept(const std::string& file, const StoreError& reason) {
+void Transfers::mark_not_kept(const std::string& file, const StoreError& reason) {
     log::warn("velmo_messenger", "file {} can't be kept: {}", file, reason.text());
     std::lock_guard lock(m_lock);
     m_not_kept.insert_or_assign(file, reason.disk_full() ? disk_full : "write_failed");
 }
 
-void Transfers::note_no_room(const std::string& file) {
+void Transfers::mark_no_room(const std::string& file) {
     std::lock_guard lock(m_lock);
     m_not_kept.insert_or_assign(file, disk_full);
 }
@@ -69,8 +69,7 @@ std::optional<Transfers::Progress> Transfers::recipient_progress(const std::stri
     return found == m_recipients.end() ? std::nullopt : std::optional(found->second);
 }
 
-void Transfers::note_recipient_progress(const std::string& file, const AccountId& recipient,
-                                        double fraction) {
+void Transfers::set_recipient_progress(const std::string& file, const AccountId& recipient, double fraction) {
     std::lock_guard lock(m_lock);
     m_recipients.insert_or_assign({file, recipient},
                                   Progress{.fraction = fraction, .time = std::chrono::steady_clock::now()});

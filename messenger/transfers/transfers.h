@@ -53,8 +53,8 @@ public:
     /// Why a received file couldn't be stored on this computer in the last attempt: "disk_full" or
     /// "write_failed". The user sees such a file as failed, whatever its row says.
     std::optional<std::string> why_not_kept(std::string_view file) const;
-    void note_not_kept(const std::string& file, const StoreError& reason);
-    void note_no_room(const std::string& file);
+    void mark_not_kept(const std::string& file, const StoreError& reason);
+    void mark_no_room(const std::string& file);
     void clear_not_kept(const std::string& file);
 
     /// How much of a file somebody has fetched from here, and when that was last reported.
@@ -63,7 +63,7 @@ public:
         std::chrono::steady_clock::time_point time{};
     };
     std::optional<Progress> recipient_progress(const std::string& file, const AccountId& recipient) const;
-    void note_recipient_progress(const std::string& file, const AccountId& recipient, double fraction);
+    void set_recipient_progress(const std::string& file, const AccountId& recipient, double fraction);
 
     /// Keeps the computer awake for as long as the result exists.
     AtEnd stay_awake();

@@ -53,7 +53,7 @@ Result<Bytes> seal_some(MessengerState& state, const SentFile& sent, const Secre
 }
 
 /// Returns false if the message was deleted in the meantime.
-bool note_progress(MessengerState& state, const std::string& file, double progress) {
+bool store_progress(MessengerState& state, const std::string& file, double progress) {
     return content::store(state, file, {}, progress).value_or(true);
 }
 
@@ -88,7 +88,7 @@ awaitable<std::expected<ServerCopy, UploadFailure>> upload(std::shared_ptr<Messe
             co_return failure(fmt::format("status {}", reply->status), true);
         first = end;
         const auto done = static_cast<double>(first) / static_cast<double>(blocks);
-        if (!note_progress(*state, sent.file.id, done))
+        if (!store_progress(*state, sent.file.id, done))
             co_return failure("the message was deleted", true);
         progress.tell(done);
     }

@@ -129,7 +129,7 @@ private:
                                        const std::vector<MessageRow>& messages) {
         std::map<std::string, std::vector<std::string>> sent;
         for (const auto& message : messages)
-            if (message.author.empty() && !traits_of(message.type).is_note &&
+            if (message.author.empty() && !traits_of(message.type).is_event &&
                 message.status != MessageStatus::Failed &&
                 conversation_kind(message.conv) == ChatKind::Group && !has_large_file(message))
                 sent[message.conv].push_back(message.id);

@@ -91,7 +91,7 @@ Operation<> record_voice_note(Messenger& messenger, std::string conversation,
                               std::function<void()> microphone_stopped) {
     auto& state = messenger.state();
     const auto place = state.recording.make_place();
-    let_go(state, state.recording.take());
+    let_go(state, state.recording.remove());
     return in_own_time(state, record, std::move(conversation), std::move(microphone_stopped), place);
 }
 
@@ -104,12 +104,12 @@ void stop_listening(Messenger& messenger) {
 void discard_voice_note(Messenger& messenger) {
     auto& state = messenger.state();
     state.recording.make_place();
-    let_go(state, state.recording.take());
+    let_go(state, state.recording.remove());
 }
 
 Operation<bool> send_voice_note(Messenger& messenger, std::optional<std::string> reply) {
     auto& state = messenger.state();
-    if (auto recording = state.recording.take())
+    if (auto recording = state.recording.remove())
         return before_the_end(state, send, std::move(*recording), std::move(reply), state.timestamp());
     Operation<bool>::Promise nothing;
     auto operation = nothing.operation();

@@ -20,7 +20,7 @@ public:
 
     double seconds() const { return static_cast<double>(m_samples) / sound_rate; }
     /// The highest level since the last call.
-    float take_level() { return m_level.take(); }
+    float take_level() { return m_level.reset(); }
     bool is_listening() const { return m_listening; }
 
     /// Waits until the last sound has arrived.

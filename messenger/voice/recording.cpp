@@ -35,7 +35,7 @@ std::shared_ptr<VoiceRecorder> Recording::recorder() {
     return m_kept ? m_kept->recorder : nullptr;
 }
 
-std::optional<Recording::Kept> Recording::take() {
+std::optional<Recording::Kept> Recording::remove() {
     const std::lock_guard lock(m_lock);
     return std::exchange(m_kept, std::nullopt);
 }

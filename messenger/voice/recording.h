@@ -20,7 +20,7 @@ public:
     std::shared_ptr<VoiceRecorder> recorder();
 
     /// Removes and returns the recording, and cancels one that is about to start.
-    std::optional<Kept> take();
+    std::optional<Kept> remove();
     /// Puts a removed recording back, unless another one has started.
     void give_back(Kept recording);
 

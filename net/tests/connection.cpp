@@ -8,7 +8,7 @@ namespace velmo::net {
 
 using testing::ElementsAre;
 
-TEST_F(NetClientTest, TakesFramesHoweverTheyCome) {
+TEST_F(NetClientTest, ReadsFramesInPiecesOfAnySize) {
     auto peer = go_online();
     auto frame = [](std::string_view type) { return fmt::format(R"({{"t":"{}"}})", type); };
 
@@ -98,7 +98,7 @@ TEST_F(NetClientTest, LeavesAServerThatFellSilent) {
     EXPECT_TRUE(peer.ended());
 }
 
-TEST_F(NetClientTest, HearsAnAnswerThatIsQuickerThanItsOwnWriting) {
+TEST_F(NetClientTest, ReceivesAnAnswerBeforeItsOwnWritingIsDone) {
     auto settings = short_times();
     settings.times.frame_answer = 1s;
     make_client(settings);
@@ -121,7 +121,7 @@ TEST_F(NetClientTest, HearsAnAnswerThatIsQuickerThanItsOwnWriting) {
     EXPECT_EQ(peer.read().payload, R"({"t":"small"})") << "the client asked for an answer that it had";
 }
 
-TEST_F(NetClientTest, LeavesAServerThatTakesNothing) {
+TEST_F(NetClientTest, LeavesAServerThatStopsReading) {
     auto settings = short_times();
     settings.times.write = 100ms;
     make_client(settings);
@@ -144,7 +144,7 @@ TEST_F(NetClientTest, GivesUpAConnectionThatNeverOpens) {
     EXPECT_TRUE(peer.ended());
 }
 
-TEST_F(NetClientTest, LeavesAFloodWithTheServer) {
+TEST_F(NetClientTest, StopsReadingWhileItsEventsArentRead) {
     auto peer = go_online();
     std::string frame = R"({"t":"flood","fill":")" + std::string(1'000'000, 'x') + "\"}";
     constexpr int count = 30;

@@ -10,7 +10,7 @@ namespace velmo::net {
 
 using namespace std::chrono_literals;
 
-TEST(Fetch, GetsADocumentOrSaysWhyNot) {
+TEST(Fetch, ReturnsADocumentOrTheReasonForItsFailure) {
     ScriptedServer site;
     const auto ask = [&](std::string_view answer) {
         std::thread server([&] {

@@ -33,7 +33,7 @@ std::string describe(const ServerFrame& frame) {
 
 } // namespace
 
-TEST(Frames, AreReadWithWhatTheyLack) {
+TEST(Frames, AreReadAlsoIfFieldsAreMissing) {
     struct {
         std::string_view frame, meaning;
     } cases[] = {
@@ -59,7 +59,7 @@ TEST(Frames, AreReadWithWhatTheyLack) {
         EXPECT_EQ(describe(read_server_frame(json::parse_object(frame).value())), meaning) << frame;
 }
 
-TEST(Frames, SayWhatIsGranted) {
+TEST(Frames, ReadTheLimitsOfTheAccount) {
     auto read = [](std::string_view frame) { return account_limits(json::parse_object(frame).value()); };
 
     EXPECT_EQ(read(R"({"t":"ready","account":"a","tier":"free",

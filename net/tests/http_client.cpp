@@ -66,7 +66,7 @@ TEST_F(HttpClientTest, DoesntWaitForASilentServerNorReadWithoutEnd) {
     EXPECT_EQ(endless.get().error().kind, HttpError::BrokeOff);
 }
 
-TEST_F(HttpClientTest, NothingInARequestBeginsANewLine) {
+TEST_F(HttpClientTest, RejectsLineBreaksInPathAndHeaders) {
     EXPECT_FALSE(ask({.method = "GET", .path = "/ HTTP/1.1\r\nX: 1"}).get());
     EXPECT_FALSE(ask({.method = "GET", .path = "/", .headers = {{"token", "a\r\nX: 1"}}}).get());
 }

@@ -47,7 +47,7 @@ TEST(KeepAlive, AsksFiveSecondsAfterAFrameWithoutEcho) {
     EXPECT_EQ(quiet.next(), std::pair(11s, Step::GiveUp));
 }
 
-TEST(KeepAlive, TakesAnyByteForAnAnswer) {
+TEST(KeepAlive, AnyReceivedByteCountsAsAnAnswer) {
     Quiet quiet;
     EXPECT_EQ(quiet.next(), std::pair(25s, Step::Ping));
     quiet.received = 1;

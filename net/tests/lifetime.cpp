@@ -26,7 +26,7 @@ TEST_F(NetClientTest, StopsAndStartsAgain) {
     EXPECT_THAT(events(4), ElementsAre("offline", "connecting", "online", "ready"));
 }
 
-TEST_F(NetClientTest, EndsWhileOthersWaitForIt) {
+TEST_F(NetClientTest, EndsPendingRequestsWhenDestroyed) {
     auto peer = go_online();
     auto reply = begin(client->request({{"t", "x"}}, 5s));
     auto event = begin(client->next_event());

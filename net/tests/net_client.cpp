@@ -13,7 +13,7 @@ std::string reply_to(const json::Object& request, std::string_view rest) {
 
 } // namespace
 
-TEST_F(NetClientTest, OpensASessionWithWhatTheUserChose) {
+TEST_F(NetClientTest, OpensASessionWithTheUsersVisibilityAndWatchedPeople) {
     make_client();
     client->set_invisible(true);
     client->watch({"a", "b", "c"});
@@ -44,7 +44,7 @@ TEST_F(NetClientTest, OpensASessionWithWhatTheUserChose) {
     EXPECT_EQ(json::write(peer.read_frame()), R"({"t":"status","invisible":false})");
 }
 
-TEST_F(NetClientTest, EndsEachRequestOnce) {
+TEST_F(NetClientTest, GivesEachRequestExactlyOneReply) {
     auto peer = go_online();
     struct {
         std::string_view answer, result;
@@ -96,7 +96,7 @@ TEST_F(NetClientTest, FailsRequestsThatNobodyAnswers) {
     EXPECT_FALSE(client->session_nonce());
 }
 
-TEST_F(NetClientTest, SendsNothingThatTheServerWouldHangUpOn) {
+TEST_F(NetClientTest, RefusesFramesThatAreTooLargeForTheServer) {
     auto peer = go_online();
     const Bytes large(1 << 20);
     EXPECT_EQ(describe(begin(client->send_envelope("b", "msg", large)).get()), "server: too_big");

@@ -44,7 +44,7 @@ TEST(ServerAddress, TakesAUrlApart) {
         EXPECT_EQ(parse_server_url(url), parts) << url;
 }
 
-TEST(ServerAddress, RefusesWhatCantBeConnectedTo) {
+TEST(ServerAddress, RefusesInvalidUrls) {
     struct {
         std::string_view url, error;
     } cases[] = {
@@ -61,7 +61,7 @@ TEST(ServerAddress, RefusesWhatCantBeConnectedTo) {
         EXPECT_EQ(parse_server_url(url), std::unexpected(std::string(error))) << url;
 }
 
-TEST(ServerAddress, HasAWebsiteBesideTheWebSocket) {
+TEST(ServerAddress, GivesTheWebsiteOfAServer) {
     struct {
         std::string_view server, website, host;
     } cases[] = {

@@ -4,7 +4,7 @@
 
 namespace velmo::net {
 
-TEST_F(NetClientTest, TalksOnlyToTheServerThatItMeant) {
+TEST_F(NetClientTest, ChecksTheServersCertificate) {
     auto trusted = make_authority();
     struct {
         std::string_view host;
@@ -34,7 +34,7 @@ TEST_F(NetClientTest, TalksOnlyToTheServerThatItMeant) {
     }
 }
 
-TEST(Tls, TrustsThePublicWeb) {
+TEST(Tls, TrustsTheSystemsCertificates) {
     auto* objects = X509_STORE_get0_objects(SSL_CTX_get_cert_store(tls_config()->native_handle()));
     std::vector<std::string> names;
     for (int i = 0; i < sk_X509_OBJECT_num(objects); ++i) {

@@ -21,7 +21,7 @@ constexpr uint prefers_dark = 1;
 ColorScheme::ColorScheme() {
     qRegisterMetaType<QDBusVariant>(); // without this, the signal finds no slot for its argument
     QDBusConnection::sessionBus().connect(service, path, interface, "SettingChanged", this,
-                                          SLOT(take(QString, QString, QDBusVariant)));
+                                          SLOT(on(QString, QString, QDBusVariant)));
     auto question = QDBusMessage::createMethodCall(service, path, interface, "Read");
     question << group << key;
     call_on_bus(this, question, [this](const QDBusPendingReply<QDBusVariant>& answer) {
@@ -40,7 +40,7 @@ void ColorScheme::wait_for_first_answer(std::chrono::milliseconds at_most) {
         loop.exec(QEventLoop::ExcludeUserInputEvents);
 }
 
-void ColorScheme::take(const QString& in_group, const QString& of_key, const QDBusVariant& value) {
+void ColorScheme::on(const QString& in_group, const QString& of_key, const QDBusVariant& value) {
     if (in_group == group && of_key == key)
         set(value.variant());
 }

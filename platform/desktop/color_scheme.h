@@ -26,7 +26,7 @@ Q_SIGNALS:
     void answered();
 
 private Q_SLOTS:
-    void take(const QString& group, const QString& key, const QDBusVariant& value);
+    void on(const QString& group, const QString& key, const QDBusVariant& value);
 
 private:
     void set(const QVariant& value);

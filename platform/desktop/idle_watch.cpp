@@ -28,7 +28,7 @@ void IdleWatch::ask_gnome() {
                     m_gnome = m_gnome || milliseconds.isValid();
                     if (!m_gnome)
                         return ask_display();
-                    take(std::chrono::milliseconds(milliseconds.isValid() ? milliseconds.value() : 0));
+                    on(std::chrono::milliseconds(milliseconds.isValid() ? milliseconds.value() : 0));
                 });
 }
 
@@ -42,12 +42,12 @@ void IdleWatch::ask_display() {
     if (!m_x11)
         m_x11 = X11Idle::connect();
     if (const auto time = m_x11 ? m_x11->time() : std::nullopt)
-        take(*time);
+        on(*time);
     else
         set(false);
 }
 
-void IdleWatch::take(std::chrono::milliseconds unused) {
+void IdleWatch::on(std::chrono::milliseconds unused) {
     set(unused >= m_after);
     m_next.start(std::max(m_interval, m_after - unused));
 }

@@ -28,7 +28,7 @@ Q_SIGNALS:
 private:
     void ask_gnome();
     void ask_display();
-    void take(std::chrono::milliseconds unused);
+    void on(std::chrono::milliseconds unused);
     void set(bool idle);
 
     const std::chrono::milliseconds m_after;

@@ -97,7 +97,7 @@ void SoundPlayer::stop_note() {
     tell("voice note " + m_name + ": stopped");
 }
 
-std::optional<PlayingNote> SoundPlayer::note() {
+std::optional<PlayingNote> SoundPlayer::voice_note() {
     const std::lock_guard lock(m_lock);
     if (m_what != What::Note)
         return {};

@@ -45,7 +45,7 @@ public:
     bool play_note(std::string file, std::unique_ptr<SoundSource> source, double position, double length);
     /// Stops the current voice note, if there is one.
     void stop_note();
-    std::optional<PlayingNote> note();
+    std::optional<PlayingNote> voice_note();
 
 private:
     enum class What : std::uint8_t { Nothing, Sound, Ring, Note };

@@ -31,7 +31,7 @@ mode_t mode(const fs::path& path) {
 
 } // namespace
 
-TEST(Files, AreTheirOwnersAlone) {
+TEST(Files, OnlyTheirOwnerCanReadThem) {
     TemporaryFolder folder;
     auto nested = folder.path() / "a" / "b";
     ASSERT_TRUE(files::create_private_folder(nested));

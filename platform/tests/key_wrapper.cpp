@@ -42,7 +42,7 @@ protected:
 
 } // namespace
 
-TEST_F(KeyWrapping, HangsOnTheKeyring) {
+TEST_F(KeyWrapping, NeverFallsBackWhileTheKeyringIsLocked) {
     m_keyring.start(TestKeyring::State::Unlocked);
     m_keyring.start(TestKeyring::State::Locked);
     EXPECT_EQ(problem_of_wrap(), Problem::KeyringLocked); // and never falls back to a weaker way
@@ -93,7 +93,7 @@ TEST_F(KeyWrapping, UsesTheUsersFolderWhereThereIsNoKeyring) {
     EXPECT_FALSE(std::filesystem::exists(folder));
 }
 
-TEST_F(KeyWrapping, AFullDiskIsTold) {
+TEST_F(KeyWrapping, ReportsAFullDisk) {
     disk_faults::arrange(disk_faults::Fault::Error, 0, ENOSPC);
     auto wrapped = m_wrapper->wrap(m_key, label);
     disk_faults::clear();
@@ -115,7 +115,7 @@ TEST_F(KeyWrapping, NothingInAWrappedKeyCanBeChanged) {
     EXPECT_EQ(problem_of_unwrap({}), Problem::Damaged);
 }
 
-TEST(KeyWrapper, TrustsNoKeyringThatForgets) {
+TEST(KeyWrapper, FailsIfTheKeyringForgetsItsKey) {
     struct Forgetful : WrappingKeys {
         KeyResult<std::optional<WrappingKey>> any() override { return std::nullopt; }
         KeyResult<std::optional<WrappingKey>> find(const WrappingKey::Id&) override { return std::nullopt; }

@@ -7,7 +7,7 @@
 namespace velmo {
 namespace {
 
-TEST(Processes, KnowWhoStartedThem) {
+TEST(Processes, BelongToTheProcessThatStartedThem) {
     const auto own = static_cast<std::uint32_t>(::getpid()), parent = static_cast<std::uint32_t>(::getppid());
     EXPECT_TRUE(belongs_to(own, own));
     EXPECT_TRUE(belongs_to(own, parent) || parent <= 1);

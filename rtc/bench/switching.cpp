@@ -20,7 +20,7 @@ double milliseconds_now() {
 /// What somebody notices of their call. May outlive it.
 class Notes {
 public:
-    void take(const CallReport& report) {
+    void on(const CallReport& report) {
         using namespace call_report;
         std::lock_guard lock(m_lock);
         if (const auto* levels = std::get_if<Levels>(&report))
@@ -64,7 +64,7 @@ class Member {
 public:
     Member(const std::string& url, const std::string& link)
         : call(m_pool.get_executor(), {.server = url, .room = *parse_room_link(link), .media = m_media},
-               [notes = notes](const CallReport& report) { notes->take(report); }) {}
+               [notes = notes](const CallReport& report) { notes->on(report); }) {}
 
     void wait_for_voices(std::ptrdiff_t count) const {
         while (notes->heard() < count)

@@ -14,7 +14,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         const auto length = std::min<std::size_t>(rest.size() - 2, rest[0] << 8 | rest[1]);
         const auto message = rest.subspan(2, length);
         rtc::read_transfer_text(text_of(message));
-        if (const auto block = incoming.take(message); block && *block)
+        if (const auto block = incoming.add(message); block && *block)
             VERIFY((*block)->content.size() <= rtc::block_size);
         rest = rest.subspan(2 + length);
     }

@@ -114,7 +114,7 @@ TEST_F(FilesInTest, AnAnnouncementThatComesAgainChangesNothing) {
     EXPECT_EQ(content_of(file.path), std::string(FilesIn::piece_size, '\0') + '\1');
 }
 
-TEST_F(FilesInTest, WhatIsTooMuchIsNeverOffered) {
+TEST_F(FilesInTest, RefusesFilesThatExceedTheLimits) {
     for (int i = 0; i < 256; ++i) // more than may be kept before an announcement
         files->receive(piece(7, static_cast<std::uint8_t>(i), 300'000));
     files->announce(meta("flood", 4'177'920, 255));
@@ -126,7 +126,7 @@ TEST_F(FilesInTest, WhatIsTooMuchIsNeverOffered) {
     EXPECT_EQ(reports->expect<FileComplete>().file.id, "next");
 }
 
-TEST_F(FilesInTest, EmptyPiecesAreNotFree) {
+TEST_F(FilesInTest, EmptyPiecesCountTowardsTheLimit) {
     for (std::uint32_t i = 0; i < 300'000; ++i)
         files->receive({7, static_cast<std::uint8_t>(i >> 24), static_cast<std::uint8_t>(i >> 16),
                         static_cast<std::uint8_t>(i >> 8), static_cast<std::uint8_t>(i)});
@@ -138,7 +138,7 @@ TEST_F(FilesInTest, EmptyPiecesAreNotFree) {
 }
 
 /// The sender doesn't know that it failed, and sends the rest anyway.
-TEST_F(FilesInTest, TheRestOfAFailedFileIsInNobodysWay) {
+TEST_F(FilesInTest, IgnoresTheRestOfAFailedFile) {
     const auto send = [&](std::uint8_t number, int pieces) {
         for (int i = 0; i < pieces; ++i)
             files->receive(piece(number, static_cast<std::uint8_t>(i), 300'000));
@@ -172,14 +172,14 @@ TEST_F(FilesInTest, WhatCantBeStoredIsShownAsFailed) {
     EXPECT_EQ(reports->expect<FileFailed>().file, "a");
 }
 
-TEST_F(FilesInTest, AnAnnouncedFileTakesNoRoomYet) {
+TEST_F(FilesInTest, AnnouncedFilesDontOccupyTheDisk) {
     const auto before = fs::space(folder.path()).free;
     files->announce(meta("a", 1 << 30, 1 << 16));
     reports->expect<FileOffered>();
     EXPECT_GT(fs::space(folder.path()).free + (1 << 29), before);
 }
 
-TEST_F(FilesInTest, NothingUnfinishedStays) {
+TEST_F(FilesInTest, UnfinishedFilesAreDeleted) {
     files->announce(meta("a", 16'385, 2));
     files->receive(piece(7, 0, FilesIn::piece_size));
     files->announce(meta("b", 16'385, 2)); // reuses its number

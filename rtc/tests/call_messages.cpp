@@ -30,7 +30,7 @@ TEST(CallMessages, ReadWhatIsWritten) {
     EXPECT_EQ(read_call_message(bytes_of(R"( {"more":[{}],"on":true,"t":"mic"} )")), CallMessage(Mic{true}));
 }
 
-TEST(CallMessages, WhatCannotBeReadIsNothing) {
+TEST(CallMessages, IgnoresMalformedMessages) {
     for (std::string_view text :
          {R"({"t":"mic"})", R"({"t":"mic","on":1})", R"({"t":"mic","on":true,"on":true})",
           R"({"t":"MIC","on":true})", R"({"t":"reaction","on":true})", R"({"t":5})",
@@ -39,7 +39,7 @@ TEST(CallMessages, WhatCannotBeReadIsNothing) {
         EXPECT_EQ(read_call_message(bytes_of(text)), CallMessage()) << text;
 }
 
-TEST(Stereo, IsAskedForInTheLineOfOpus) {
+TEST(Stereo, IsAddedToTheParametersOfOpus) {
     constexpr std::string_view ours = "stereo=1;sprop-stereo=1;maxaveragebitrate=128000;usedtx=0";
     const std::string before = "v=0\r\na=rtpmap:9 G722/8000\r\na=rtpmap:111 OPUS/48000/2\r\n";
     const auto with = [&](std::string_view parameters) {

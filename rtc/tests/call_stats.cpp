@@ -8,7 +8,7 @@ namespace {
 using namespace std::chrono_literals;
 using Limit = VideoStats::Limit;
 
-TEST(CallStats, AreTold) {
+TEST(CallStats, AreDescribedInOneLine) {
     const std::pair<VideoStats, std::string_view> cases[] = {
         {{.width = 1280, .height = 720, .frames = 29.6, .bits = 1'234'567, .codec = "video/VP8"},
          "1280×720 · 30 fps · 1.2 Mbit/s · VP8"},
@@ -29,7 +29,7 @@ LinkCount sent(int seconds, std::string limitation, std::uint64_t bytes_a_second
     return {.outgoing = count};
 }
 
-TEST(CallStats, FindWhatHoldsAScreenUp) {
+TEST(CallStats, FindTheLimitOfASharedScreen) {
     struct Case {
         std::string_view what;
         std::map<std::string, std::string> limitations; ///< by peer
@@ -50,7 +50,7 @@ TEST(CallStats, FindWhatHoldsAScreenUp) {
             std::map<std::string, LinkCount> counts;
             for (const auto& [peer, limitation] : limitations)
                 counts[peer] = sent(second, limitation);
-            const auto result = stats.take(counts, 5'000'000, start + second * 1s);
+            const auto result = stats.update(counts, 5'000'000, start + second * 1s);
             for (const auto& [peer, limit] : limits) {
                 EXPECT_EQ(result.at(peer).outgoing->bits, second > 0 ? 800'000 : 0);
                 if (second == 2) {
@@ -61,18 +61,21 @@ TEST(CallStats, FindWhatHoldsAScreenUp) {
     }
     CallStats stats;
     stats.begin({{"a", sent(0, "bandwidth")}}, {});
-    EXPECT_EQ(stats.take({{"a", sent(1, "bandwidth")}}, 5'000'000, CallStats::Time{1s})["a"].outgoing->limit,
-              Limit::None)
+    EXPECT_EQ(
+        stats.update({{"a", sent(1, "bandwidth")}}, 5'000'000, CallStats::Time{1s})["a"].outgoing->limit,
+        Limit::None)
         << "it hasn't lasted yet";
     stats.begin({{"b", sent(1, "")}}, CallStats::Time{1s});
-    EXPECT_EQ(stats.take({{"a", sent(2, "bandwidth")}}, 5'000'000, CallStats::Time{2s})["a"].outgoing->limit,
-              Limit::Connection)
+    EXPECT_EQ(
+        stats.update({{"a", sent(2, "bandwidth")}}, 5'000'000, CallStats::Time{2s})["a"].outgoing->limit,
+        Limit::Connection)
         << "whoever comes changes nothing for the others";
 
     stats = {};
-    stats.take({{"a", sent(0, "", 600'000)}}, 5'000'000, {});
-    EXPECT_EQ(stats.take({{"a", sent(1, "", 600'000)}}, 5'000'000, CallStats::Time{1s})["a"].outgoing->limit,
-              Limit::AtBudget);
+    stats.update({{"a", sent(0, "", 600'000)}}, 5'000'000, {});
+    EXPECT_EQ(
+        stats.update({{"a", sent(1, "", 600'000)}}, 5'000'000, CallStats::Time{1s})["a"].outgoing->limit,
+        Limit::AtBudget);
 }
 
 } // namespace

@@ -4,7 +4,7 @@
 
 namespace velmo::rtc {
 
-TEST(CallTrial, HasOneSoundAndOneVideoWithTheCodecsOfCalls) {
+TEST(CallTrial, OffersTheCodecsOfCalls) {
     const auto sdp = sample_offer(std::chrono::seconds(60));
     ASSERT_TRUE(sdp) << sdp.error();
     EXPECT_EQ(media_sections(*sdp), 2);

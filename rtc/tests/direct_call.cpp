@@ -73,7 +73,7 @@ TEST_F(CallTest, CameraAndScreenArriveAsWhatTheyAre) {
     ben.expect<PeerVideo>([](const auto& video) { return video.kind == VideoKind::Camera && !video.on; });
 }
 
-TEST_F(CallTest, AScreenMayBeDark) {
+TEST_F(CallTest, DarkPicturesHideACameraButNotAScreen) {
     std::string black(GreyCamera::size, '\x80');
     for (std::size_t i = 0; i < black.size(); i += 2)
         black[i] = 16;
@@ -139,7 +139,7 @@ private:
     std::optional<Signaling> m_signaling;
 };
 
-TEST_F(CallTest, WhoWasThereWaitsForTheirPlace) {
+TEST_F(CallTest, ReturnsToAFullRoomOnceItsOldPlaceIsFree) {
     Tunnel way(server->port());
     Caller ann(pool, "ws://127.0.0.1:" + std::to_string(way.port()) + "/ws", room);
     const auto expect = [&](RoomState state) {
@@ -163,7 +163,7 @@ TEST_F(CallTest, WhoWasThereWaitsForTheirPlace) {
     expect(RoomState::Joined);
 }
 
-TEST_F(CallTest, OutlivesTheServer) {
+TEST_F(CallTest, GoesOnWithoutTheServer) {
     server = nullptr;
     server = Server::start({.data = folder.path()}).value();
     const auto port = server->port();

@@ -7,7 +7,7 @@ namespace {
 
 Bytes bytes(std::string_view text) { return {text.begin(), text.end()}; }
 
-TEST(FrameCipher, OnlyTheRoomOpensItsFrames) {
+TEST(FrameCipher, OnlyMembersOfTheRoomCanOpenFrames) {
     const auto room = Room::generate(true);
     FrameCipher ann(room), ben(room), stranger(Room::generate(true));
     const auto frame = bytes("a frame of some sound");

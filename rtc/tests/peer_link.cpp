@@ -103,7 +103,7 @@ TEST_F(PeerLinkTest, CarriesTextsAndBytesInOrder) {
 }
 
 /// As left by another link that was closed while it was still being set up.
-TEST_F(PeerLinkTest, OutlivesAnOldErrorOfOpenSsl) {
+TEST_F(PeerLinkTest, SurvivesAnOldErrorInOpenSslsQueue) {
     connect();
     small.link().count({}, false, [](const LinkCount&) { ERR_raise(ERR_LIB_SSL, ERR_R_INTERNAL_ERROR); });
     for (const std::string text : {"one", "two"}) {
@@ -114,7 +114,7 @@ TEST_F(PeerLinkTest, OutlivesAnOldErrorOfOpenSsl) {
     }
 }
 
-TEST_F(PeerLinkTest, OneOfTwoOffersCounts) {
+TEST_F(PeerLinkTest, ConnectsWhenBothSidesOfferAtOnce) {
     small.link().offer();
     connect();
 }
@@ -197,7 +197,7 @@ TEST_F(PeerLinkTest, HearsWhenTheOtherSideCloses) {
     great.link().send_text(0, "too late");
 }
 
-TEST_F(PeerLinkTest, FailsWithServersThatAreNone) {
+TEST_F(PeerLinkTest, SurvivesAnInvalidIceServer) {
     Side side("a", "b");
     PeerLink link({"a", "b", {IceServer{{"nonsense"}}}, {}},
                   [](const PeerEvent&) {}); // it only has to end without a crash

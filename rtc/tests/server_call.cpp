@@ -66,7 +66,7 @@ TEST_F(ServerCallTest, PeopleHearAndSeeEachOther) {
 class Ears : public Speaker {
 public:
     /// How much louder the left channel is.
-    float difference() { return left.take() - right.take(); }
+    float difference() { return left.reset() - right.reset(); }
 
 private:
     bool play(std::span<const std::int16_t> samples) override {
@@ -119,7 +119,7 @@ TEST_F(ServerCallTest, SharedSoundComesInStereoBesideTheVoice) {
     set_speaker(nullptr);
 }
 
-TEST_F(ServerCallTest, ItsHostHasTheSay) {
+TEST_F(ServerCallTest, TheHostLocksItRemovesPeopleAndEndsIt) {
     Guest ann(pool, server->url(), room, 440, host_proof()), ben(pool, server->url(), room),
         cleo(pool, server->url(), room);
     ann.joined();
@@ -145,7 +145,7 @@ TEST_F(ServerCallTest, ItsHostHasTheSay) {
     EXPECT_EQ(too_late.expect<Refused>().reason, "not_found");
 }
 
-TEST_F(ServerCallTest, GoesOnWhileTheRoomIsAway) {
+TEST_F(ServerCallTest, GoesOnWithoutTheAccountServer) {
     Tunnel way(server->port());
     const auto url = "ws://127.0.0.1:" + std::to_string(way.port()) + "/ws";
     Guest ann(pool, url, room, 440, host_proof()), ben(pool, server->url(), room);
@@ -163,7 +163,7 @@ TEST_F(ServerCallTest, GoesOnWhileTheRoomIsAway) {
     EXPECT_EQ(late.expect<Refused>().reason, "locked");
 }
 
-TEST_F(ServerCallTest, GoesOnWhileTheDoorIsAway) {
+TEST_F(ServerCallTest, GoesOnWithoutSignalling) {
     const auto address = [](std::uint16_t port) { return "ws://127.0.0.1:" + std::to_string(port); };
     Tunnel door(server->call_signal_port()), way(server->port());
     way.replace(address(server->call_signal_port()), address(door.port()));

@@ -181,7 +181,7 @@ TEST_F(ServerCallTest, PausesBetweenWaysBackThatBreakAtOnce) {
 }
 
 /// As after a change of the network.
-TEST_F(ServerCallTest, ComesToAnotherDoorWhenTheOldOneIsSilent) {
+TEST_F(ServerCallTest, ReplacesASignallingConnectionThatFellSilent) {
     Tunnel way(server->port()), door(server->call_signal_port());
     way.replace(fmt::format(":{}", server->call_signal_port()), fmt::format(":{}", door.port()));
     Guest ann(pool, server->url(), room), ben(pool, fmt::format("ws://127.0.0.1:{}/ws", way.port()), room);
@@ -201,7 +201,7 @@ TEST_F(ServerCallTest, SaysSoonThatNothingGetsThrough) {
 }
 
 /// Other programs on LiveKit needn't say what is what.
-TEST_F(ServerCallTest, HearsOnWhenAVideoHasTheSameSource) {
+TEST_F(ServerCallTest, AVideoThatClaimsToBeAMicrophoneReplacesNoVoice) {
     Tunnel way(server->port()), door(server->call_signal_port());
     way.replace(fmt::format(":{}", server->call_signal_port()), fmt::format(":{}", door.port()));
     door.replace("\x48\x01", "\x48\x02"); // a camera becomes a microphone

@@ -47,7 +47,7 @@ struct Describe {
     std::string operator()(const room_event::Error& event) const { return "error " + event.code; }
 };
 
-TEST(SignalingFrames, Events) {
+TEST(SignalingFrames, AreReadAsEvents) {
     struct Case {
         std::string_view frame;
         std::vector<std::string> events;

@@ -94,7 +94,7 @@ private:
     std::optional<Signaling> m_signaling;
 };
 
-TEST_F(CallTest, WorksWithStrangers) {
+TEST_F(CallTest, WorksWithAnotherImplementation) {
     if (!has_network())
         GTEST_SKIP() << "the foreign library needs more of a network than loopback";
     Caller ann(pool, *server, room);

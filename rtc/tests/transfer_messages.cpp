@@ -12,7 +12,7 @@ Bytes numbered(std::size_t size) {
     return bytes;
 }
 
-TEST(TransferMessages, Texts) {
+TEST(TransferMessages, AreReadBackFromTheirText) {
     EXPECT_EQ(ask_for_block("f\"1", 7), R"({"t":"get","file":"f\"1","idx":7})");
     EXPECT_EQ(refuse_block(-5), R"({"t":"err","idx":-5})");
 
@@ -45,7 +45,7 @@ TEST(TransferMessages, BlocksTravelInPieces) {
         incoming.expect(7, size);
         std::swap(messages.front(), messages.back()); // they can arrive in any order
         for (std::size_t i = 0; i < pieces; ++i) {
-            auto block = incoming.take(messages[i]);
+            auto block = incoming.add(messages[i]);
             ASSERT_TRUE(block);
             ASSERT_EQ(block->has_value(), i == pieces - 1);
             if (*block) {
@@ -70,11 +70,11 @@ TEST(TransferMessages, StrayPiecesChangeNothing) {
     of_too_many[7] = 17;
     for (const auto& message : {Bytes{}, Bytes{0, 0, 0, 7, 0, 0, 0}, block_pieces(8, {})[0], too_long,
                                 behind_the_end, of_too_many, pieces[0], pieces[0], pieces[1]}) {
-        auto block = incoming.take(message);
+        auto block = incoming.add(message);
         ASSERT_TRUE(block);
         EXPECT_FALSE(*block);
     }
-    EXPECT_TRUE(incoming.take(pieces[2]).value());
+    EXPECT_TRUE(incoming.add(pieces[2]).value());
 }
 
 TEST(TransferMessages, BlocksOfAnotherSizeAreRefused) {
@@ -83,7 +83,7 @@ TEST(TransferMessages, BlocksOfAnotherSizeAreRefused) {
         incoming.expect(7, 40'000);
         bool refused = false;
         for (const auto& piece : block_pieces(7, numbered(size)))
-            refused |= !incoming.take(piece);
+            refused |= !incoming.add(piece);
         EXPECT_TRUE(refused) << size;
     }
 }

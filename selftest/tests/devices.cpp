@@ -67,7 +67,7 @@ TEST(Sound, DevicesAreCountedAsCallsOfferThem) {
     EXPECT_EQ(line_of_calls(), "FAIL audio device module: no sound server");
 }
 
-TEST(Cameras, TellWhatTheyOffer) {
+TEST(Cameras, ReportsTheBestFormatOfEachCamera) {
     const std::vector<CameraFormat> formats{{V4L2_PIX_FMT_YUYV, 1280, 720, 60},
                                             {V4L2_PIX_FMT_MJPEG, 1920, 1080, 29.97},
                                             {V4L2_PIX_FMT_MJPEG, 1920, 1080, 15}};
@@ -86,7 +86,7 @@ TEST(Cameras, TellWhatTheyOffer) {
     EXPECT_THAT(lines_of(check_cameras), ElementsAre("OK cameras: 0 (V4L2)"));
 }
 
-TEST(Screen, GivesASmallPicture) {
+TEST(Screen, ReportsAPictureOfTheFirstScreen) {
     const TestScreen screen;
     EXPECT_THAT(lines_of(check_screen),
                 ElementsAre(MatchesRegex(

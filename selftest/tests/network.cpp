@@ -75,7 +75,7 @@ private:
 
 } // namespace
 
-TEST(Network, FindsTheServerAndWhatIsBesideIt) {
+TEST(Network, ReportsTheServerAndItsStunAndTurnPorts) {
     const auto address = own_address();
     const TemporaryFolder data;
     const auto server = Server::start({.data = data.path(), .address = address}).value();
@@ -91,7 +91,7 @@ TEST(Network, FindsTheServerAndWhatIsBesideIt) {
     EXPECT_THAT(lines["clock"], StartsWith("OK: "));
 }
 
-TEST(Network, EveryLineSaysThatNobodyIsThere) {
+TEST(Network, ReportsWhatIsUnreachable) {
     auto lines = check("wss://" + own_address() + ":1/ws");
     EXPECT_EQ(lines["DNS"], "OK: the server's name: 1 IPv4, 0 IPv6 addresses");
     EXPECT_EQ(lines["server (TLS, WebSocket)"], "FAIL: Connection refused");

@@ -30,7 +30,7 @@ TEST(Report, PutsEachCheckIntoItsColumns) {
               "FAIL  a name that is longer than its column   1234 ms  1920×1080\n");
 }
 
-TEST(Report, NamesNobodyAndNoPlace) {
+TEST(Report, ContainsNoNamesPathsOrAddresses) {
     const std::vector<std::string> names{"/home/Ann Smith", "ann", "anns-pc"};
     const std::pair<const char*, const char*> cases[] = {
         {"can't write /home/Ann Smith/.cache/a: No space left", "can't write …/.cache/a: No space left"},

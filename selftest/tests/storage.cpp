@@ -41,7 +41,7 @@ TEST(Storage, TellsWhoKeepsTheKeyAndWhenNobodyCan) {
     EXPECT_THAT(check.detail, StartsWith("kept: "));
 }
 
-TEST(Storage, AMissingTemporaryFolderIsOneLineAndTheRestGoesOn) {
+TEST(Storage, GoesOnWithoutATemporaryFolder) {
     for (const auto* root : {"/dev/null", ""}) {
         const auto report = run(root, "ws://127.0.34.1:1/ws");
         std::vector<std::string> names;

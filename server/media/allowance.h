@@ -13,7 +13,7 @@ public:
     void change(double per_second) { m_per_second = per_second; }
 
     /// Returns false if it is used up.
-    bool take(double amount, Time now) {
+    bool spend(double amount, Time now) {
         const std::chrono::duration<double> passed = now - m_last;
         m_left = std::min(m_per_second, m_left + passed.count() * m_per_second);
         m_last = now;

@@ -16,7 +16,7 @@ webrtc::Timestamp timestamp(Time time) {
 
 } // namespace
 
-void Arrivals::note(std::uint16_t number, Time arrived) {
+void Arrivals::add(std::uint16_t number, Time arrived) {
     if (m_highest < 0)
         m_highest = 65'536 + number;
     const auto round = m_highest + static_cast<std::int16_t>(number - static_cast<std::uint16_t>(m_highest));

@@ -11,7 +11,7 @@ namespace velmo::forwarding {
 /// their line can carry.
 class Arrivals {
 public:
-    void note(std::uint16_t number, Time arrived);
+    void add(std::uint16_t number, Time arrived);
     /// What arrived since the last report; nothing if no packet did. `ssrc` is one of the participant's own.
     std::optional<Bytes> report(std::uint32_t ssrc);
 

@@ -69,11 +69,11 @@ public:
         webrtc::NetworkAvailability available;
         available.at_time = config.constraints.at_time;
         available.network_available = true;
-        take(m_control->OnNetworkAvailability(available));
+        on(m_control->OnNetworkAvailability(available));
         webrtc::StreamsConfig streams;
         streams.at_time = config.constraints.at_time;
         streams.requests_alr_probing = true; // Also try when we could send more than there is.
-        take(m_control->OnStreamsConfig(streams));
+        on(m_control->OnStreamsConfig(streams));
     }
 
     void note_sent(std::size_t size, Time now) {
@@ -83,16 +83,16 @@ public:
         sent.sequence_number = ++m_number;
         if (!m_trials_ahead.empty())
             count_in(sent, now);
-        take(m_control->OnSentPacket(sent));
+        on(m_control->OnSentPacket(sent));
         m_sent += sent.size;
         m_unreported.push_back(sent);
         if (m_unreported.size() > most_unreported)
             m_unreported.pop_front();
     }
 
-    void note_repeated(std::size_t size) { m_repeated += webrtc::DataSize::Bytes(size); }
+    void count_repeated(std::size_t size) { m_repeated += webrtc::DataSize::Bytes(size); }
 
-    void take(const webrtc::rtcp::TransportFeedback& report, Time now) {
+    void on(const webrtc::rtcp::TransportFeedback& report, Time now) {
         webrtc::TransportPacketsFeedback feedback;
         feedback.feedback_time = timestamp(now);
         // The participant's clock only provides differences. We count in microseconds from when we first
@@ -128,7 +128,7 @@ public:
             m_way = std::min(m_way, result.receive_time - sent->send_time);
         }
         if (!feedback.packet_feedbacks.empty())
-            take(m_control->OnTransportPacketsFeedback(feedback));
+            on(m_control->OnTransportPacketsFeedback(feedback));
     }
 
     void tick(Time now) {
@@ -137,7 +137,7 @@ public:
         m_last_tick = now;
         webrtc::ProcessInterval interval;
         interval.at_time = timestamp(now);
-        take(m_control->OnProcessInterval(interval));
+        on(m_control->OnProcessInterval(interval));
         if (now - m_last_measured >= measure_every)
             measure(now);
     }
@@ -202,10 +202,10 @@ private:
         m_loss = (m_loss + (m_reported > 0 ? 1 - static_cast<double>(m_received) / m_reported : 0)) / 2;
         m_reported = m_received = 0;
         measure_wait();
-        note_jam();
+        mark_jam();
     }
 
-    void note_jam() {
+    void mark_jam() {
         const auto since = m_last_measured - m_last_jam;
         if (copes()) {
             if (since > 4 * m_caution)
@@ -256,7 +256,7 @@ private:
             m_trials_ahead.pop_front();
     }
 
-    void take(const webrtc::NetworkControlUpdate& update) {
+    void on(const webrtc::NetworkControlUpdate& update) {
         if (update.target_rate)
             m_rate = update.target_rate->target_rate.bps();
         for (const auto& order : update.probe_cluster_configs)
@@ -320,17 +320,17 @@ void Downlink::send(std::span<std::uint8_t> packet) {
 bool Downlink::may_repeat(std::size_t size) {
     const auto now = Clock::now();
     m_repeats.change(static_cast<double>(m_estimate->rate(now)) / 8 * part_for_repeats);
-    if (!m_repeats.take(static_cast<double>(size), now))
+    if (!m_repeats.spend(static_cast<double>(size), now))
         return false;
-    m_estimate->note_repeated(size);
+    m_estimate->count_repeated(size);
     return true;
 }
 
-void Downlink::take(const ArrivalReport& report, Time now) {
+void Downlink::on(const ArrivalReport& report, Time now) {
     webrtc::rtcp::CommonHeader header;
     webrtc::rtcp::TransportFeedback parsed(/*include_timestamps=*/true, /*include_lost=*/true);
     if (header.Parse(report.bytes.data(), report.bytes.size()) && parsed.Parse(header))
-        m_estimate->take(parsed, now);
+        m_estimate->on(parsed, now);
 }
 
 std::optional<std::size_t> Downlink::padding_due(Time now) { return m_estimate->padding_due(now); }

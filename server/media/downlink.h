@@ -21,7 +21,7 @@ public:
     /// which would only make it worse.
     bool may_repeat(std::size_t size) override;
 
-    void take(const ArrivalReport& report, Time now);
+    void on(const ArrivalReport& report, Time now);
     void tick(Time now);
 
     /// From time to time the line is probed by sending more than necessary for a few milliseconds. Returns

@@ -70,7 +70,7 @@ void Room::tell(const media::Response& response) {
 }
 
 void Room::announce(Member& changed) {
-    changed.note_change();
+    changed.mark_changed();
     tell({media::Update{{changed.describe()}}});
 }
 

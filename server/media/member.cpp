@@ -38,11 +38,11 @@ media::Participant Member::describe() const {
 }
 
 void Member::receive(const media::Request& request) {
-    std::visit([this](const auto& content) { take(content); }, request.content);
+    std::visit([this](const auto& content) { on(content); }, request.content);
 }
 
-void Member::take(const media::Offer& offer) {
-    auto changes = m_publisher.take(offer, m_arrival.address);
+void Member::on(const media::Offer& offer) {
+    auto changes = m_publisher.apply(offer, m_arrival.address);
     if (!changes)
         return;
     send({std::move(changes->answer)});
@@ -54,7 +54,7 @@ void Member::take(const media::Offer& offer) {
         m_room.announce(*this);
 }
 
-void Member::take(const media::AddTrack& request) {
+void Member::on(const media::AddTrack& request) {
     auto* known = request.again ? m_publisher.find(request.cid) : nullptr;
     if (known)
         m_room.stop(*known);
@@ -70,7 +70,7 @@ void Member::show(PublishedTrack& track) {
     m_room.announce(*this);
 }
 
-void Member::take(const media::Mute& request) {
+void Member::on(const media::Mute& request) {
     auto* track = m_publisher.find(request.sid);
     if (!track || std::exchange(track->info.muted, request.muted) == request.muted)
         return;
@@ -81,10 +81,10 @@ void Member::take(const media::Mute& request) {
     m_room.announce(*this);
 }
 
-void Member::take(const media::Leave&) { m_room.leave(*this, media::Leave::Reason::ByClient); }
+void Member::on(const media::Leave&) { m_room.leave(*this, media::Leave::Reason::ByClient); }
 
-void Member::take(const media::Ping& ping) { send({media::Pong{ping.timestamp, now_ms()}}); }
-void Member::take(std::int64_t) { send({now_ms()}); }
+void Member::on(const media::Ping& ping) { send({media::Pong{ping.timestamp, now_ms()}}); }
+void Member::on(std::int64_t) { send({now_ms()}); }
 
 void Member::resume(Arrival arrival) {
     m_arrival.signal->close();

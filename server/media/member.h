@@ -39,10 +39,12 @@ public:
 
     Publisher& publisher() { return m_publisher; }
     Subscriber& subscriber() { return m_subscriber; }
-    void note_change() { ++m_version; }
+    void mark_changed() { ++m_version; }
     /// Whether a message of this size may be sent to everybody. Short bursts are allowed, an endless flood
     /// isn't.
-    bool may_say(std::size_t size) { return m_messages.take(static_cast<double>(size) + 1000, Clock::now()); }
+    bool may_say(std::size_t size) {
+        return m_messages.spend(static_cast<double>(size) + 1000, Clock::now());
+    }
 
     /// Call this every few milliseconds.
     void tick(Time now);
@@ -61,16 +63,16 @@ public:
     void end(media::Leave::Reason reason);
 
 private:
-    void take(const media::Offer& offer);
-    void take(const media::Answer& answer) { m_subscriber.take(answer); }
-    void take(const media::AddTrack& request);
-    void take(const media::Mute& request);
-    void take(const media::TrackSettings& settings) { m_subscriber.take(settings); }
-    void take(const media::Leave& leave);
-    void take(const media::Ping& ping);
-    void take(std::int64_t ping);
+    void on(const media::Offer& offer);
+    void on(const media::Answer& answer) { m_subscriber.on(answer); }
+    void on(const media::AddTrack& request);
+    void on(const media::Mute& request);
+    void on(const media::TrackSettings& settings) { m_subscriber.on(settings); }
+    void on(const media::Leave& leave);
+    void on(const media::Ping& ping);
+    void on(std::int64_t ping);
     /// ignores messages that don't concern a server like this one
-    void take(const auto&) {}
+    void on(const auto&) {}
 
     /// Others receive a track that they didn't, or that is something else now.
     void show(PublishedTrack& track);

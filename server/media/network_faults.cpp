@@ -19,7 +19,7 @@ std::optional<Time> ThinLine::pass(Way way, std::size_t size, Time now) {
     return free_at;
 }
 
-bool NetworkFaults::take(Way way, ThinLine* line, const Route& route, ByteView packet, Time now) {
+bool NetworkFaults::intercept(Way way, ThinLine* line, const Route& route, ByteView packet, Time now) {
     if (m_blocked.contains(route.member))
         return true;
     if (m_lost_percent && static_cast<int>(m_random() % 100) < m_lost_percent)

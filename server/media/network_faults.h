@@ -38,7 +38,7 @@ public:
         Bytes packet;
     };
     /// Returns true if it has taken over the packet, which is then lost or delivered later.
-    bool take(Way way, ThinLine* line, const Route& route, ByteView packet, Time now);
+    bool intercept(Way way, ThinLine* line, const Route& route, ByteView packet, Time now);
     /// The next packet that is due.
     std::optional<Late> next(Time now);
 

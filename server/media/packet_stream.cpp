@@ -15,13 +15,13 @@ constexpr auto ask_again_after = 40ms;
 
 } // namespace
 
-void Stream::take(const RtpPacket& packet, const Vp8Header& header, Time now) {
+void Stream::add(const RtpPacket& packet, const Vp8Header& header, Time now) {
     if (m_packets == 0)
         m_first = m_highest = 65'536 + packet.sequence;
     const auto ahead = static_cast<std::int16_t>(packet.sequence - static_cast<std::uint16_t>(m_highest));
     if (ahead > 0) {
         if (ahead <= longest_gap)
-            note_gap(static_cast<std::uint16_t>(m_highest + 1), static_cast<std::uint16_t>(ahead - 1), now);
+            add_gap(static_cast<std::uint16_t>(m_highest + 1), static_cast<std::uint16_t>(ahead - 1), now);
         m_highest += static_cast<std::uint32_t>(ahead);
     } else {
         m_missing.erase(packet.sequence);
@@ -41,7 +41,7 @@ void Stream::take(const RtpPacket& packet, const Vp8Header& header, Time now) {
     kept.payload.assign(packet.payload.begin(), packet.payload.end());
 }
 
-void Stream::note_gap(std::uint16_t from, std::uint16_t count, Time now) {
+void Stream::add_gap(std::uint16_t from, std::uint16_t count, Time now) {
     for (std::uint16_t i = 0; i < count && m_missing.size() < most_missing; ++i)
         m_missing.emplace(static_cast<std::uint16_t>(from + i), Missing{0, now - ask_again_after});
 }
@@ -68,7 +68,7 @@ RepeatRequest Stream::missing(Time now) {
     return request;
 }
 
-void Stream::take(const SenderReport& report, Time now) {
+void Stream::on(const SenderReport& report, Time now) {
     m_sender_report = static_cast<std::uint32_t>(report.wall_clock >> 16);
     m_sender_report_at = now;
 }

@@ -38,7 +38,7 @@ public:
     /// Whether packets are still arriving.
     bool flows(Time now) const { return m_packets > 0 && now - m_last_packet < 1s; }
 
-    void take(const RtpPacket& packet, const Vp8Header& header, Time now);
+    void add(const RtpPacket& packet, const Vp8Header& header, Time now);
 
     struct Kept {
         std::uint16_t sequence = 0;
@@ -61,13 +61,13 @@ public:
 
     Time last_key_frame_request{};
 
-    void take(const SenderReport& report, Time now);
+    void on(const SenderReport& report, Time now);
     std::optional<ReceiverReport> report(Time now) const;
     /// Call this once a second.
     void measure();
 
 private:
-    void note_gap(std::uint16_t from, std::uint16_t count, Time now);
+    void add_gap(std::uint16_t from, std::uint16_t count, Time now);
 
     struct Missing {
         int asked = 0;

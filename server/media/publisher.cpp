@@ -109,7 +109,7 @@ std::optional<media::TrackPublished> Publisher::add(const media::AddTrack& reque
     return media::TrackPublished{request.cid, track.info};
 }
 
-std::optional<Publisher::Changes> Publisher::take(const media::Offer& offer, const std::string& address) {
+std::optional<Publisher::Changes> Publisher::apply(const media::Offer& offer, const std::string& address) {
     const auto description = MemberDescription::read(offer.sdp);
     if (!description)
         return std::nullopt;
@@ -197,13 +197,13 @@ void Publisher::receive(ByteView bytes, Time arrived) {
     if (!packet)
         return;
     if (packet->transport)
-        m_arrivals.note(*packet->transport, arrived);
+        m_arrivals.add(*packet->transport, arrived);
     const auto* source = source_of(*packet);
     if (!source)
         return;
     auto& track = *source->track;
     const auto header = track.is_video() ? Vp8Header::read(packet->payload) : Vp8Header();
-    track.streams[source->stream].take(*packet, header, arrived);
+    track.streams[source->stream].add(*packet, header, arrived);
     track.loudest = std::min(track.loudest, packet->level.value_or(127));
     for (auto* relay : track.relays)
         relay->pass(source->stream, *packet, header, arrived);
@@ -217,7 +217,7 @@ void Publisher::receive_control(ByteView packet) {
         if (source == m_sources.end())
             continue;
         auto& [track, stream] = source->second;
-        track->streams[stream].take(*report, now);
+        track->streams[stream].on(*report, now);
         for (auto* relay : track->relays)
             relay->pass(stream, *report);
     }

@@ -32,7 +32,7 @@ public:
     };
     /// `address` is the one under which the participant has reached us. Returns nothing if the offer is
     /// invalid.
-    std::optional<Changes> take(const media::Offer& offer, const std::string& address);
+    std::optional<Changes> apply(const media::Offer& offer, const std::string& address);
 
     const std::vector<std::unique_ptr<PublishedTrack>>& tracks() const { return m_tracks; }
     void set_thin_line(std::shared_ptr<ThinLine> line) { m_transport.thin_line = std::move(line); }

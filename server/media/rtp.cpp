@@ -9,7 +9,7 @@ namespace {
 constexpr std::size_t fixed_header = 12;
 constexpr std::uint16_t short_extensions = 0xBEDE; ///< their number and size share one byte (RFC 8285)
 
-void take(RtpPacket& packet, const ExtensionNumbers& numbers, int number, ByteView value) {
+void set_extension(RtpPacket& packet, const ExtensionNumbers& numbers, int number, ByteView value) {
     if (number == 0 || value.empty())
         return;
     if (number == numbers.mid)
@@ -38,7 +38,7 @@ bool take_extensions(RtpPacket& packet, const ExtensionNumbers& numbers, std::ui
         block = block.subspan(is_short ? 1 : 2);
         if (size > block.size())
             return false;
-        take(packet, numbers, number, block.first(size));
+        set_extension(packet, numbers, number, block.first(size));
         block = block.subspan(size);
     }
     return true;

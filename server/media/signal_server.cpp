@@ -71,7 +71,7 @@ public:
             buffer.clear();
             if (const auto known = member.lock(); known && known->is_on(*this) && request)
                 known->receive(*request);
-            while (!allowance.take(1, Clock::now())) {
+            while (!allowance.spend(1, Clock::now())) {
                 pause.expires_after(100ms);
                 co_await pause.async_wait(result);
             }

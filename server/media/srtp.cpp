@@ -136,7 +136,7 @@ std::optional<ByteView> Srtp::open_media(std::span<std::uint8_t> packet) {
     if (!number || !numbers.is_new(*number) ||
         !is_same(m_media->proof(content, rounds_of(*number)), packet.last(proof_size)))
         return std::nullopt;
-    use(ssrc).media.note(*number);
+    use(ssrc).media.add(*number);
     m_media->turn(ssrc, *number, content.subspan(*start));
     return content;
 }
@@ -149,7 +149,7 @@ std::optional<ByteView> Srtp::open_control(std::span<std::uint8_t> packet) {
     if (!(number & is_encrypted) || !known(ssrc).control.is_new(number & ~is_encrypted) ||
         !is_same(m_control->proof(covered), packet.last(proof_size)))
         return std::nullopt;
-    use(ssrc).control.note(number & ~is_encrypted);
+    use(ssrc).control.add(number & ~is_encrypted);
     m_control->turn(ssrc, number & ~is_encrypted, content.subspan(control_header));
     return content;
 }
@@ -174,7 +174,7 @@ std::optional<ByteView> Srtp::close(std::span<std::uint8_t> packet_and_room) {
         const auto number = numbers.whole(read_u16(packet, 2));
         if (!number)
             return std::nullopt;
-        numbers.note(*number);
+        numbers.add(*number);
         m_media->turn(ssrc, *number, packet.subspan(*start));
         proof = m_media->proof(packet, rounds_of(*number));
     }
@@ -210,7 +210,7 @@ bool Srtp::Numbers::is_new(std::uint64_t number) const {
     return number >= m_next || (m_next - number <= remembered && !m_came[number % remembered]);
 }
 
-void Srtp::Numbers::note(std::uint64_t number) {
+void Srtp::Numbers::add(std::uint64_t number) {
     if (number >= m_next) {
         const auto passed = std::min<std::uint64_t>(number + 1 - m_next, remembered);
         for (std::uint64_t i = 0; i < passed; ++i)

@@ -32,7 +32,7 @@ private:
         /// A packet only contains the end of its number. Returns nothing if it is from before the first one.
         std::optional<std::uint64_t> whole(std::uint16_t end) const;
         bool is_new(std::uint64_t number) const;
-        void note(std::uint64_t number);
+        void add(std::uint64_t number);
 
     private:
         static constexpr std::size_t remembered = 1024;

@@ -56,7 +56,7 @@ void Subscriber::unsubscribe(const PublishedTrack& track) {
         }
 }
 
-void Subscriber::take(const media::TrackSettings& settings) {
+void Subscriber::on(const media::TrackSettings& settings) {
     for (auto& place : m_places)
         if (place.relay && contains(settings.tracks, place.relay->track().info.sid))
             place.settings = settings;
@@ -88,7 +88,7 @@ std::optional<media::Offer> Subscriber::next_offer(const std::string& address) {
     return offer;
 }
 
-void Subscriber::take(const media::Answer& answer) {
+void Subscriber::on(const media::Answer& answer) {
     const auto description = MemberDescription::read(answer.sdp);
     if (!m_awaits_answer || !description)
         return;
@@ -125,7 +125,7 @@ void Subscriber::receive_control(ByteView packet) {
             if (auto* relay = relay_of(repeat->ssrc))
                 relay->repeat(*repeat);
         } else if (const auto* arrivals = std::get_if<ArrivalReport>(&message)) {
-            m_downlink.take(*arrivals, Clock::now());
+            m_downlink.on(*arrivals, Clock::now());
         }
     }
 }

@@ -20,12 +20,12 @@ public:
 
     void subscribe(PublishedTrack& track);
     void unsubscribe(const PublishedTrack& track);
-    void take(const media::TrackSettings& settings);
+    void on(const media::TrackSettings& settings);
 
     /// The next offer, if something has changed and the last one has been answered. It covers all changes
     /// since then. `address` is the one under which the participant has reached us.
     std::optional<media::Offer> next_offer(const std::string& address);
-    void take(const media::Answer& answer);
+    void on(const media::Answer& answer);
     /// The participant has lost its path and maybe our last offer, so it gets a new one.
     void restart();
 

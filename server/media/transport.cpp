@@ -49,7 +49,7 @@ void Transport::path_works(const Route& route) {
 }
 
 void Transport::receive_handshake(std::span<std::uint8_t> packet, const Route& route) {
-    if (!m_allowance.take(static_cast<double>(packet.size()), Clock::now()))
+    if (!m_allowance.spend(static_cast<double>(packet.size()), Clock::now()))
         return;
     if (!is_connected())
         m_route = route;
@@ -81,7 +81,7 @@ void Transport::establish() {
 }
 
 void Transport::receive_media(std::span<std::uint8_t> packet, const Route& route, Time arrived) {
-    if (!m_incoming || !m_allowance.take(static_cast<double>(packet.size()), arrived))
+    if (!m_incoming || !m_allowance.spend(static_cast<double>(packet.size()), arrived))
         return;
     const auto opened = m_incoming->open(packet);
     if (!opened)

@@ -84,7 +84,7 @@ bool UdpPort::read_all() {
             if (incoming.size > 0 && is_media(incoming.content()) == media &&
                 (!media || now - incoming.arrived <= too_old) &&
                 !is_faulty(Way::In, incoming.route, incoming.content()))
-                take(incoming.content(), incoming.route, incoming.arrived);
+                receive(incoming.content(), incoming.route, incoming.arrived);
     };
     take_all(false);
     take_all(true);
@@ -96,7 +96,7 @@ bool UdpPort::read_all() {
     return count > 0;
 }
 
-void UdpPort::take(std::span<std::uint8_t> packet, const Route& route, Time arrived) {
+void UdpPort::receive(std::span<std::uint8_t> packet, const Route& route, Time arrived) {
     if (is_binding(packet))
         return answer_binding(packet, route);
     auto* sink = sink_at(route.member);
@@ -116,7 +116,7 @@ bool UdpPort::is_faulty(Way way, const Route& route, ByteView packet) {
     if (!m_faults)
         return false;
     auto* sink = sink_at(route.member);
-    return m_faults->take(way, sink ? sink->thin_line.get() : nullptr, route, packet, Clock::now());
+    return m_faults->intercept(way, sink ? sink->thin_line.get() : nullptr, route, packet, Clock::now());
 }
 
 void UdpPort::block_ways_of(const PacketSink& sink) {
@@ -128,7 +128,7 @@ void UdpPort::block_ways_of(const PacketSink& sink) {
 void UdpPort::tick(Time now) {
     while (auto late = m_faults ? m_faults->next(now) : std::nullopt)
         if (late->way == Way::In)
-            take(late->packet, late->route, now);
+            receive(late->packet, late->route, now);
         else
             queue(late->route, late->packet);
 }

@@ -59,7 +59,7 @@ private:
 
     void wait();
     void look();
-    void take(std::span<std::uint8_t> packet, const Route& route, Time arrived);
+    void receive(std::span<std::uint8_t> packet, const Route& route, Time arrived);
     void queue(const Route& route, ByteView packet);
     bool is_faulty(Way way, const Route& route, ByteView packet);
     bool read_all();

@@ -27,7 +27,7 @@ bool hears(TestClient& client, std::string_view key, std::string_view value) {
 /// Clients that misbehave. The server and the other clients must not be affected.
 using Abuse = ServerTest;
 
-TEST_F(Abuse, FramesOfEveryKindAreSurvived) {
+TEST_F(Abuse, SurvivesMalformedFrames) {
     server->hooks().set_limit("frames_per_second", 1'000'000);
     auto client = connect(anna);
     const std::string pad(43, 'A');
@@ -74,7 +74,7 @@ TEST_F(Abuse, WhoNeverReadsIsCutOff) {
     EXPECT_FALSE(client.try_ask({{"t", "nothing"}}));
 }
 
-TEST_F(Abuse, NobodyPushesOutASlowReader) {
+TEST_F(Abuse, ASlowReaderIsToldThatItFellBehind) {
     const std::string pad(43, 'A'), large(150'000, '\1');
     auto client = connect(anna), slow = connect(ben);
     for (auto* editor : {&slow, &client}) {
@@ -105,7 +105,7 @@ TEST_F(Abuse, NobodyPushesOutASlowReader) {
 }
 
 /// Each could push its 8 MB into the server's memory.
-TEST_F(Abuse, ManyWhoNeverReadLeaveANoteTogether) {
+TEST_F(Abuse, ManyWhoNeverReadAreRemovedFromTheirNote) {
     const std::string pad(43, 'A'), large(150'000, '\1');
     std::vector<TestClient> idle;
     for (int i = 0; i < 12; ++i) {
@@ -120,7 +120,7 @@ TEST_F(Abuse, ManyWhoNeverReadLeaveANoteTogether) {
 }
 
 /// They are cheap to open. Whoever comes after them still gets in, here and to calls.
-TEST_F(Abuse, SilentConnectionsKeepNobodyOut) {
+TEST_F(Abuse, NewConnectionsReplaceSilentOnes) {
     namespace asio = boost::asio;
     asio::io_context context;
     std::vector<asio::ip::tcp::socket> silent;
@@ -155,7 +155,7 @@ TEST_F(Abuse, SilentConnectionsEnd) {
     EXPECT_FALSE(client.is_ended(10ms));
 }
 
-TEST_F(Abuse, NonsenseInsteadOfHttpIsSurvived) {
+TEST_F(Abuse, SurvivesRequestsThatAreNoHttp) {
     namespace asio = boost::asio;
     asio::io_context context;
     for (std::string text :

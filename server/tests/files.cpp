@@ -59,7 +59,7 @@ TEST_F(Files, WaitOnTheServerAlsoAcrossARestart) {
     EXPECT_TRUE(get(blob, "bytes=4194560-4194576").body == bytes.substr(part));
 }
 
-TEST_F(Files, RefuseWhatDoesntFit) {
+TEST_F(Files, RefuseWrongTokensPathsAndOffsets) {
     auto client = connect(anna);
     auto blob = create(client, 100);
     auto bytes = content(100);
@@ -94,7 +94,7 @@ TEST_F(Files, RefuseWhatDoesntFit) {
     EXPECT_EQ(client.outcome({{"t", "blob-new"}, {"size", "5"}}), "bad_request");
 }
 
-TEST_F(Files, GoWithTheAccount) {
+TEST_F(Files, AreDeletedWithTheirAccount) {
     auto client = connect(anna);
     auto blob = create(client, 5);
     EXPECT_EQ(put(blob, 0, "bytes"), 200U);
@@ -126,7 +126,7 @@ TEST_F(Files, StickerSetsComeFromAFolder) {
     EXPECT_EQ(client.outcome({{"t", "tg-set"}, {"name", ".."}}), "bad_request");
 }
 
-TEST_F(Files, HealthTellsTheTime) {
+TEST_F(Files, HealthCheckTellsTheTime) {
     auto health = http(server->port(), "GET", "/healthz");
     EXPECT_EQ(health.status, 200U);
     EXPECT_TRUE(health.headers["Date"].ends_with(" GMT"));

@@ -8,7 +8,7 @@ namespace velmo::server::test {
 using Ending = ServerHooks::Ending;
 using Hooks = ServerTest;
 
-TEST_F(Hooks, RefuseDelayAndRepeat) {
+TEST_F(Hooks, RefuseDelayAndRepeatMessages) {
     auto from = connect(anna);
     server->hooks().refuse("send", 2, "rate");
     EXPECT_EQ(from.outcome(message(ben.id, "1")), "rate");
@@ -50,7 +50,7 @@ TEST_F(Hooks, EndSessionsInThreeWays) {
     }
 }
 
-TEST_F(Hooks, StandStillAndGoOn) {
+TEST_F(Hooks, FreezeAndThawTheServer) {
     auto client = connect(anna);
     server->hooks().freeze();
     client.send({{"t", "ping"}});
@@ -60,7 +60,7 @@ TEST_F(Hooks, StandStillAndGoOn) {
     server->hooks().freeze(); // and it can still be stopped
 }
 
-TEST_F(Hooks, GoOnWhenTheyAreToldToWhileTheyStop) {
+TEST_F(Hooks, SurviveFreezingAndThawingAtTheSameTime) {
     std::jthread other([&](const std::stop_token& end) {
         while (!end.stop_requested())
             server->hooks().thaw();

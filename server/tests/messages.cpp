@@ -26,7 +26,7 @@ json::Object acknowledgement(const json::Object& message) {
 class Messages : public ServerTest {
 protected:
     /// The contents of the next messages, in order.
-    static std::vector<std::string> take(TestClient& client, std::size_t count) {
+    static std::vector<std::string> receive(TestClient& client, std::size_t count) {
         std::vector<std::string> contents;
         while (contents.size() < count) {
             auto frame = client.next();
@@ -48,7 +48,7 @@ TEST_F(Messages, ComeAgainInEachSessionUntilTheyAreAcknowledged) {
     EXPECT_EQ(oldest.text("from"), anna.id);
     EXPECT_EQ(oldest.text("kind"), "msg");
     EXPECT_EQ(content_of(oldest), "message 0");
-    EXPECT_EQ(take(first, 4).back(), "message 4");
+    EXPECT_EQ(receive(first, 4).back(), "message 4");
 
     // Acknowledging somebody else's message has no effect.
     from.send(acknowledgement(oldest));
@@ -62,11 +62,12 @@ TEST_F(Messages, ComeAgainInEachSessionUntilTheyAreAcknowledged) {
 
     restart();
     auto third = connect(ben);
-    EXPECT_EQ(take(third, 4), (std::vector<std::string>{"message 1", "message 2", "message 3", "message 4"}));
+    EXPECT_EQ(receive(third, 4),
+              (std::vector<std::string>{"message 1", "message 2", "message 3", "message 4"}));
     EXPECT_TRUE(third.hears_nothing());
 }
 
-TEST_F(Messages, ObeyTheRulesOfTheirKind) {
+TEST_F(Messages, AreForwardedOrStoredAccordingToTheirKind) {
     struct Case {
         const char* kind;
         std::size_t size;
@@ -97,7 +98,7 @@ TEST_F(Messages, ObeyTheRulesOfTheirKind) {
         check(rule, ben.id, rule.to_offline);
 
     auto to = connect(ben, {anna.id});
-    EXPECT_EQ(take(to, 2).size(), 2U);
+    EXPECT_EQ(receive(to, 2).size(), 2U);
     for (const auto& rule : cases) {
         check(rule, ben.id, rule.to_online);
         if (std::string_view(rule.to_online) == "ok") {
@@ -144,9 +145,9 @@ TEST_F(Messages, TellNobodyWhetherAStrangerIsThere) {
     EXPECT_EQ(while_offline.size(), attempts.size() + 4);
 
     auto to = connect(ben);
-    EXPECT_EQ(take(to, 4), (std::vector<std::string>{"1", "7", "8", "9"}));
+    EXPECT_EQ(receive(to, 4), (std::vector<std::string>{"1", "7", "8", "9"}));
     EXPECT_EQ(answers(cleo), while_offline);
-    EXPECT_EQ(take(to, 7), (std::vector<std::string>{"1", "3", "4", "5", "7", "8", "9"}));
+    EXPECT_EQ(receive(to, 7), (std::vector<std::string>{"1", "3", "4", "5", "7", "8", "9"}));
     EXPECT_TRUE(to.hears_nothing());
 }
 
@@ -165,7 +166,7 @@ TEST_F(Messages, ToPeopleWhoAreOfflineAreCounted) {
     EXPECT_EQ(again.sign_in(anna.identity).object("usage")->integer("offline_today"), 2);
 }
 
-TEST_F(Messages, TellLaterWhoHasCalled) {
+TEST_F(Messages, CallsAreStoredAsMissedOnes) {
     const auto marked = [&](std::string_view kind, std::string_view mark) {
         auto frame = of_kind(kind, message(ben.id, mark));
         frame.set(std::string(mark), "call-1");
@@ -176,12 +177,12 @@ TEST_F(Messages, TellLaterWhoHasCalled) {
     EXPECT_EQ(from.outcome(marked("eph", "ring_end")), "ok");
     EXPECT_EQ(from.outcome(marked("eph", "ring")), "offline");
     auto to = connect(ben, {anna.id});
-    EXPECT_EQ(take(to, 2), (std::vector<std::string>{"ring", "ring_end"}));
+    EXPECT_EQ(receive(to, 2), (std::vector<std::string>{"ring", "ring_end"}));
     EXPECT_EQ(from.outcome(marked("call", "ring")), "ok");
     EXPECT_EQ(to.next().text("kind"), "call");
 }
 
-TEST_F(Messages, DontWaitForever) {
+TEST_F(Messages, ExpireOnTheServer) {
     auto from = connect(anna);
     EXPECT_EQ(from.outcome(message(ben.id, "1")), "ok");
     options.limits.wait_days = 0;

@@ -77,7 +77,7 @@ TEST_F(Rooms, PeersFindEachOtherAndExchangeSignals) {
     EXPECT_EQ(json::write(first.next()), R"({"t":"peer-leave","peer":"b"})");
 }
 
-TEST_F(Rooms, APlaceGoesOnlyToWhoeverTookIt) {
+TEST_F(Rooms, OnlyItsOwnerCanTakeAPlaceAgain) {
     auto first = join_as("a", &anna.identity), old = join_as("b");
     EXPECT_EQ(first.next().text("t"), "welcome");
     EXPECT_EQ(join_as("a").next().text("code"), "auth");
@@ -90,7 +90,7 @@ TEST_F(Rooms, APlaceGoesOnlyToWhoeverTookIt) {
     EXPECT_EQ(join_as("b").next().text("t"), "welcome");
 }
 
-TEST_F(Rooms, OnlyTheRoomsKeyOpensTheDoor) {
+TEST_F(Rooms, RefusePeopleWithoutTheRoomsKey) {
     TestClient client(server->port());
     auto frame = join(client, Room::generate(false), "a");
     frame.set("room", room.id);
@@ -155,7 +155,7 @@ TEST_F(Calls, AdmitPeopleToTheMediaServer) {
     EXPECT_EQ(guest.outcome({{"t", "call-end"}}), "not_allowed");
 }
 
-TEST_F(Calls, ObeyTheirHost) {
+TEST_F(Calls, TheHostLocksThemRemovesPeopleAndEndsThem) {
     auto host = join_call_as("a", &anna.identity);
     admission(host);
     auto guest = join_call_as("b", nullptr, &ben.identity), other = join_call_as("c");
@@ -241,7 +241,7 @@ protected:
     }
 };
 
-TEST_F(HeldCalls, OpenTheDoorOnlyToThoseWhoAreLetIn) {
+TEST_F(HeldCalls, AdmitOnlyHoldersOfAValidToken) {
     auto host = join_call_as("a", &anna.identity);
     const auto host_way = admission(host);
     EXPECT_EQ(host_way.text("url"), "ws://127.0.0.1:" + std::to_string(server->call_signal_port()));

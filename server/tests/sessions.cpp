@@ -28,7 +28,7 @@ TEST_F(Sessions, ReadyTellsTheAccountItsLimits) {
     EXPECT_EQ(json::write(client.next()), R"({"t":"pong"})");
 }
 
-TEST_F(Sessions, AProofCountsForItsOwnConnectionOnly) {
+TEST_F(Sessions, AnAuthProofIsRefusedOnAnotherConnection) {
     TestClient first(server->port()), second(server->port());
     auto proof = auth_proof(anna.identity, first.nonce());
     second.send({{"t", "auth"}, {"pub", proof.pub}, {"sig", proof.sig}});
@@ -61,7 +61,7 @@ TEST_F(Sessions, WatchersHearWhoComesAndGoes) {
 }
 
 /// Anybody can know somebody's id, from a group for instance.
-TEST_F(Sessions, OnlyWhoIsWatchedInTurnHearsAnything) {
+TEST_F(Sessions, PresenceIsOnlyToldToPeopleWhomOneWatchesToo) {
     auto watcher = connect(cleo);
     watcher.send(watch({ben.id}));
     auto client = connect(ben);
@@ -79,7 +79,7 @@ TEST_F(Sessions, OnlyWhoIsWatchedInTurnHearsAnything) {
 
 /// When somebody's connection is replaced by a new one, messages from their friends must not fail in the
 /// meantime.
-TEST_F(Sessions, ABrokenConnectionChangesNothingForWhoIsWatched) {
+TEST_F(Sessions, SomebodyWhoReconnectsStaysOnlineForOthers) {
     auto watched = connect(anna, {ben.id});
     const json::Object call = {{"t", "send"}, {"to", ben.id}, {"kind", "call"}, {"body", sealed("hello")}};
     connect(ben, {anna.id}).vanish();
@@ -94,7 +94,7 @@ TEST_F(Sessions, ABrokenConnectionChangesNothingForWhoIsWatched) {
     EXPECT_EQ(watched.outcome(call), "offline");
 }
 
-TEST_F(Sessions, WhoSaysSoAtOnceIsNeverSeen) {
+TEST_F(Sessions, WhoStartsInvisibleIsNeverReportedOnline) {
     auto watcher = connect(anna);
     watcher.send(watch({ben.id}));
     auto invisible = connect(ben);

@@ -56,7 +56,7 @@ TEST_F(BlocksTest, CutsAnItemIntoBlocks) {
     }
 }
 
-TEST_F(BlocksTest, TellsWhatIsMissing) {
+TEST_F(BlocksTest, ListsTheMissingBlocks) {
     EXPECT_THAT(missing(*store, "item", 0).value(), ElementsAre(0));
     ASSERT_TRUE(store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
         TRY(put(db, "item", 0, item(block_size)));

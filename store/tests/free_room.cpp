@@ -30,7 +30,7 @@ struct FreeRoom : testing::Test {
     std::uintmax_t size() const { return std::filesystem::file_size(file); }
 };
 
-TEST_F(FreeRoom, GoesBackToTheDriveALittleAtATime) {
+TEST_F(FreeRoom, IsReturnedToTheDriveInSmallSteps) {
     auto store = Store::open(file, key).value();
     store->write(store_and_delete_large_file).value();
     int steps = 0;
@@ -49,7 +49,7 @@ TEST_F(FreeRoom, GoesBackToTheDriveALittleAtATime) {
         18'000);
 }
 
-TEST_F(FreeRoom, GoesBackFromADatabaseOfAnEarlierVersionWhenItOpens) {
+TEST_F(FreeRoom, CanBeReturnedAlsoFromADatabaseOfAnEarlierVersion) {
     const auto found = [](Connection& db) {
         return db.all<std::string>(
             "SELECT id FROM message JOIN messageSearch ON messageSearch.rowid = message.rowid "

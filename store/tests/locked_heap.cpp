@@ -60,7 +60,7 @@ TEST(LockedHeap, GivesEachPieceMemoryOfItsOwn) {
         sqlite3_free(piece.memory);
 }
 
-TEST(LockedHeap, OverwritesWhatItTakesBack) {
+TEST(LockedHeap, OverwritesFreedMemory) {
     Piece piece(static_cast<std::uint8_t*>(sqlite3_malloc(1000)), 1000, 0xAB);
     piece.fill();
     sqlite3_free(piece.memory);

@@ -107,7 +107,7 @@ TEST_F(Rows, ReadsAFileOnlyWhenItIsComplete) {
     EXPECT_EQ(FileRow::read_content(db, "g").value(), std::nullopt);
 }
 
-TEST(DisplayName, PrefersAnAliasThatSaysSomething) {
+TEST(DisplayName, PrefersAnAliasThatIsntBlank) {
     EXPECT_EQ(display_name("Ada", std::nullopt), "Ada");
     EXPECT_EQ(display_name("Ada", " \t"), "Ada");
     EXPECT_EQ(display_name("Ada", " Mum "), "Mum");

@@ -33,7 +33,7 @@ std::vector<std::string> shape(Connection& db) {
         .value();
 }
 
-TEST(Schema, ArrivesAtTheSameTablesFromEveryVersion) {
+TEST(Schema, MigratesEveryVersionToTheSameTables) {
     auto fresh = database_of_version(0);
     ASSERT_TRUE(migrate(fresh));
     auto expected = shape(fresh);
@@ -134,7 +134,7 @@ TEST_F(Search, FollowsTheMessages) {
 }
 
 /// The index lists the kinds that it takes in, so a new one needs a new step.
-TEST_F(Search, TakesInTheKindsThatAreSearched) {
+TEST_F(Search, IndexesEveryKindThatIsSearched) {
     for (std::uint8_t value = 0; value <= static_cast<std::uint8_t>(MessageKind::Other); ++value) {
         const auto kind = static_cast<MessageKind>(value);
         store("a", kind, "Hello");
@@ -168,7 +168,7 @@ TEST(Schema, IndexesTheMessagesThatWereThereBeforeTheSearch) {
     EXPECT_THAT(db.all<std::string>("SELECT body FROM messageSearch").value(), ElementsAre("look a.jpg"));
 }
 
-TEST_F(Search, DeletesWhatHangsOnAMessageOrASet) {
+TEST_F(Search, DeletingAMessageOrStickerSetDeletesItsRows) {
     store("a", MessageKind::Text, std::nullopt);
     ASSERT_TRUE(db.execute(R"(
         INSERT INTO receipt VALUES ('a', 'bo', 'read', 1);

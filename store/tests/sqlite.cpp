@@ -70,13 +70,13 @@ TEST_F(Sqlite, ReadsAValueOnlyIntoItsOwnKind) {
     EXPECT_EQ((db.one<std::tuple<int, int>>("SELECT 1").error().code), SQLITE_RANGE);
 }
 
-TEST_F(Sqlite, RefusesCallsThatCantBeMeant) {
+TEST_F(Sqlite, RefusesWrongParametersAndSeveralStatements) {
     EXPECT_EQ(db.run("SELECT ?, ?", 1).error().code, SQLITE_RANGE);
     EXPECT_EQ(db.run("SELECT 1; SELECT 2").error().code, SQLITE_MISUSE);
     EXPECT_EQ(db.run("SELECT ?", "\xff").error().code, SQLITE_MISMATCH);
 }
 
-TEST_F(Sqlite, RunsAStatementInsideItself) {
+TEST_F(Sqlite, RunsTheSameStatementNested) {
     ASSERT_TRUE(db.execute("CREATE TABLE number(n); INSERT INTO number VALUES (1), (2), (3)"));
     const char* sql = "SELECT n FROM number ORDER BY n";
     int sum = 0;

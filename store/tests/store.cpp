@@ -82,7 +82,7 @@ TEST_F(StoreTest, ReadsOneUnchangingView) {
     EXPECT_EQ(store->read(count).value(), 1);
 }
 
-TEST_F(StoreTest, NobodyWaitsForWhatReadsAside) {
+TEST_F(StoreTest, ReadAsideDoesntBlockOtherReaders) {
     auto aside = [&](Connection& db) -> Result<int> {
         auto other = std::async(std::launch::async, [&] { return store->read(count).value(); });
         EXPECT_EQ(other.wait_for(std::chrono::seconds(10)), std::future_status::ready);
@@ -112,7 +112,7 @@ TEST_F(StoreTest, UndoesAWriteThatCantBeCommittedOrIsLeftByAnException) {
     EXPECT_EQ(store->read(count).value(), 1);
 }
 
-TEST_F(StoreTest, LetsABodyHaveItsOwnError) {
+TEST_F(StoreTest, TransactionsCanReturnErrorsOfTheirOwn) {
     struct Refusal {
         std::string why;
         Refusal(std::string text) : why(std::move(text)) {}         // NOLINT

@@ -45,7 +45,7 @@ TEST_F(VaultTest, NeverMakesAKeyForADatabaseThatHasOne) {
     EXPECT_EQ(name_in(*vault.open_account().value()), "Ada");
 }
 
-TEST_F(VaultTest, APinStandsBeforeTheAccount) {
+TEST_F(VaultTest, TheAccountOnlyOpensWithItsPin) {
     ASSERT_TRUE(vault.set_pin({}, "111111"));
     EXPECT_TRUE(vault.has_pin());
     EXPECT_FALSE(exists("velmo.key"));
@@ -76,7 +76,7 @@ TEST_F(VaultTest, APinIsSixDigits) {
     }
 }
 
-TEST_F(VaultTest, ASecretAccountOpensBothWithItsOwnPin) {
+TEST_F(VaultTest, TheSecretPinOpensBothAccounts) {
     EXPECT_EQ(problem(vault.set_secret_pin("333333", "111111")), Problem::NotSet);
     ASSERT_TRUE(vault.set_pin({}, "111111"));
     EXPECT_EQ(problem(vault.set_secret_pin("33333", "111111")), Problem::BadFormat);
@@ -99,7 +99,7 @@ TEST_F(VaultTest, ASecretAccountOpensBothWithItsOwnPin) {
     EXPECT_FALSE(exists("b.wrap"));
 }
 
-TEST_F(VaultTest, WrongPinsCostTimeAndTheTenthTheSecretAccount) {
+TEST_F(VaultTest, WrongPinsCauseDelaysAndTheTenthErasesTheSecretAccount) {
     ASSERT_TRUE(vault.set_pin({}, "111111"));
     ASSERT_TRUE(vault.set_secret_pin("333333", "111111"));
     auto waits = {0s, 0s, 1s, 2s, 4s, 8s, 16s, 30s, 30s, 30s};
@@ -122,7 +122,7 @@ TEST_F(VaultTest, WrongPinsCostTimeAndTheTenthTheSecretAccount) {
     EXPECT_EQ(vault.fails(), 0U);
 }
 
-TEST_F(VaultTest, TheCountOfFailsIsReadLeniently) {
+TEST_F(VaultTest, ReadsTheNumberOfWrongPinsFromAnyFile) {
     for (auto [content, fails] : std::initializer_list<std::pair<const char*, unsigned>>{
              {"7", 7}, {" 7\n", 7}, {"+7", 7}, {"", 0}, {"+", 0}, {"-7", 0}, {"7x", 0}, {"4294967296", 0}}) {
         std::ofstream(file("vault.fails")) << content;
@@ -131,7 +131,7 @@ TEST_F(VaultTest, TheCountOfFailsIsReadLeniently) {
 }
 
 /// If no PIN could open the lock, the PIN isn't to blame.
-TEST_F(VaultTest, ADamagedLockCountsNoTry) {
+TEST_F(VaultTest, ADamagedLockDoesntCountAsAWrongPin) {
     ASSERT_TRUE(vault.set_pin({}, "111111"));
     ASSERT_TRUE(vault.set_secret_pin("333333", "111111"));
     for (auto name : {"vault.salt", "vault.device"}) {

@@ -80,7 +80,7 @@ TEST_F(WindowLifeTest, GoesIntoTheTrayAndComesBack) {
     FakeDesktop::wait_until([&] { return window.isActive(); });
 }
 
-TEST_F(WindowLifeTest, GoesIntoATrayThatComesLaterUnlessItIsUsed) {
+TEST_F(WindowLifeTest, MovesIntoATrayThatAppearsLaterUnlessTheWindowIsUsed) {
     begin(true);
     FakeDesktop::wait_until([&] { return is_minimised(); });
     std::optional<Panel> panel(std::in_place, true);

@@ -23,7 +23,7 @@ TEST(ColorScheme, FollowsTheDesktop) {
     FakeDesktop::wait_until([&] { return !colors.is_dark(); });
 }
 
-TEST(ColorScheme, IsLightWithoutADesktopAndDoesNotWaitForOne) {
+TEST(ColorScheme, IsLightAtOnceWithoutADesktop) {
     const FakeDesktop desktop;
     ColorScheme colors;
     const auto start = std::chrono::steady_clock::now();

@@ -15,7 +15,7 @@ constexpr auto path = "/org/freedesktop/portal/desktop";
 
 } // namespace
 
-TEST(FileChooser, AsksByTheDesktopsOwnDialog) {
+TEST(FileChooser, OpensTheDesktopsOwnDialog) {
     FakeDesktop desktop;
     FileChooser chooser;
     std::vector<std::string> log;

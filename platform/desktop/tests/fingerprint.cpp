@@ -34,7 +34,7 @@ TEST(Fingerprint, IsConfirmedAndTheReaderGivenBack) {
     FakeDesktop::wait_until([&] { return reader.log == "claim start-any stop release "; });
 }
 
-TEST(Fingerprint, GetsThreeTries) {
+TEST(Fingerprint, FailsAfterThreeTries) {
     FakeDesktop desktop;
     FakeFingerprints reader(desktop);
     const Asked asked;

@@ -9,7 +9,7 @@ namespace velmo {
 
 using namespace std::chrono_literals;
 
-TEST(IdleWatch, AsksGnome) {
+TEST(IdleWatch, IsIdleWhenGnomeSaysSo) {
     FakeDesktop desktop;
     FakeIdleMonitor monitor;
     desktop.offer("org.gnome.Mutter.IdleMonitor", "/org/gnome/Mutter/IdleMonitor/Core", monitor);
@@ -20,7 +20,7 @@ TEST(IdleWatch, AsksGnome) {
     FakeDesktop::wait_until([&] { return !watch.idle(); });
 }
 
-TEST(IdleWatch, IsToldByOtherWaylandDesktops) {
+TEST(IdleWatch, IsIdleWhenAWaylandCompositorSaysSo) {
     const FakeDesktop desktop;
     FakeCompositor compositor;
     const IdleWatch watch(10min);
@@ -31,7 +31,7 @@ TEST(IdleWatch, IsToldByOtherWaylandDesktops) {
     FakeDesktop::wait_until([&] { return !watch.idle(); });
 }
 
-TEST(IdleWatch, AsksTheXServer) {
+TEST(IdleWatch, IsIdleWhenTheXServerSaysSo) {
     const FakeDesktop desktop;
     const TestScreen screen;
     const IdleWatch watch(1ms, 1ms);

@@ -113,7 +113,7 @@ private:
 
 } // namespace
 
-TEST(LogOut, IsAgreedToAndNoticed) {
+TEST(LogOut, AgreesToALogoutOfGnomeAndReportsIt) {
     FakeDesktop desktop;
     FakeSessionManager manager;
     FakeSessionClient client;
@@ -134,7 +134,7 @@ TEST(LogOut, IsAgreedToAndNoticed) {
     FakeDesktop::wait_until([&] { return begun == 1; });
 }
 
-TEST(LogOut, IsNoticedOnOtherDesktops) {
+TEST(LogOut, ReportsALogoutOfOtherDesktops) {
     const FakeDesktop desktop;
     OtherSessionManager manager;
     const LogOut log_out;

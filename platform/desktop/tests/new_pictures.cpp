@@ -8,7 +8,7 @@
 namespace velmo::pictures {
 namespace {
 
-TEST(NewPictures, APictureThatMovesStaysOne) {
+TEST(NewPictures, AnAnimationStaysOneWhenItIsMadeSmaller) {
     GifWriter writer({600, 400}, 1 << 20);
     for (const auto colour : {Qt::red, Qt::green, Qt::blue}) {
         QImage frame(600, 400, QImage::Format_ARGB32);

@@ -79,7 +79,7 @@ TEST(Notifications, AreReplacedAndRemovedByTheirTag) {
                                           "2: B, <i> [default Open]", "close 2"));
 }
 
-TEST(Notifications, GoWithTheProgram) {
+TEST(Notifications, AreRemovedWhenTheProgramEnds) {
     FakeDesktop desktop;
     FakeNotifier notifier;
     desktop.offer(service, path, notifier);

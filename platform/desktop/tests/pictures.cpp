@@ -54,7 +54,7 @@ std::shared_ptr<const Bytes> moving() {
 
 } // namespace
 
-TEST(Pictures, ReadsOnlyWhatItKnows) {
+TEST(Pictures, ReadsOnlyKnownFormats) {
     struct Case {
         std::string what;
         std::string bytes;
@@ -93,7 +93,7 @@ TEST(Pictures, ReadsOnlyWhatItKnows) {
 }
 
 /// Files state their size in several places, and Qt trusts the first.
-TEST(Pictures, AreNotLargerThanTheySay) {
+TEST(Pictures, NeverExceedTheSizeThatTheyClaim) {
     auto gif = *moving();
     gif[6] = gif[8] = 0x2c; // 300 by 300 pixels, although the first picture says four
     gif[7] = gif[9] = 1;
@@ -118,7 +118,7 @@ TEST(Pictures, ComeWithoutTheTextsInThem) {
 }
 
 /// Each scan covers the whole picture again.
-TEST(Pictures, AreNotMadeOfEndlessScans) {
+TEST(Pictures, AreRefusedIfTheyHaveVeryManyScans) {
     auto jpeg = written("jpeg", {300, 200}, true);
     ASSERT_TRUE(pictures::size_of(bytes_of(jpeg)));
     const auto last = jpeg.substr(jpeg.rfind("\xff\xda"), jpeg.rfind("\xff\xd9") - jpeg.rfind("\xff\xda"));
@@ -135,7 +135,7 @@ TEST(Pictures, TurnsAPhotoUpright) {
     EXPECT_GT(photo.pixelColor(16, 56).blue(), 200);
 }
 
-TEST(Pictures, ASmallOneTellsNothingElse) {
+TEST(Pictures, SmallOnesContainNoCommentsOfTheOriginal) {
     for (const char* format : {"png", "jpeg"}) {
         const auto large = written(format, {400, 200});
         ASSERT_NE(large.find("taken at home"), std::string::npos);
@@ -147,7 +147,7 @@ TEST(Pictures, ASmallOneTellsNothingElse) {
     EXPECT_TRUE(pictures::small_jpeg(bytes_of("Hello"), 96, 50).empty());
 }
 
-TEST(Pictures, MovesFrameByFrame) {
+TEST(Pictures, AnimationsArePlayedFrameByFrame) {
     using namespace std::chrono_literals;
     const auto picture = moving();
     EXPECT_TRUE(pictures::moves(*picture));

@@ -66,7 +66,7 @@ TEST(ProgramEntries, StartTheProgramFromAnyFolder) {
     }
 }
 
-TEST(ProgramEntries, FollowTheProgramAndGoAgain) {
+TEST(ProgramEntries, FollowAProgramThatIsMovedAndCanBeRemoved) {
     const User user;
     const ProgramEntries old(user.install("old"), icon());
     const ProgramEntries moved(user.install("new"), icon());
@@ -93,7 +93,7 @@ TEST(ProgramEntries, FollowTheProgramAndGoAgain) {
     EXPECT_EQ(content(menu_entry) + content(login_item), "");
 }
 
-TEST(ProgramEntries, RefuseAProgramThatCantStay) {
+TEST(ProgramEntries, RefuseAProgramInATemporaryFolder) {
     const User user;
     for (const auto* folder : {"tmp/unpacked", R"(back\slash)"}) {
         const auto added = ProgramEntries(user.install(folder), icon()).add();

@@ -6,7 +6,7 @@
 
 namespace velmo {
 
-TEST(TrayHost, ComesAndGoesWithThePanel) {
+TEST(TrayHost, IsThereWhileAPanelShowsTrayIcons) {
     constexpr auto service = "org.kde.StatusNotifierWatcher";
     constexpr auto path = "/StatusNotifierWatcher";
     FakeDesktop desktop;

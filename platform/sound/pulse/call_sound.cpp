@@ -213,13 +213,13 @@ private:
         const bool all_asked = asked(pa_context_get_sink_input_info_list(
                                    context(),
                                    [](pa_context*, const pa_sink_input_info* stream, int end, void* self) {
-                                       static_cast<OwnStreamsQuestion*>(self)->take(stream, end);
+                                       static_cast<OwnStreamsQuestion*>(self)->on(stream, end);
                                    },
                                    this)) &&
                                asked(pa_context_get_source_output_info_list(
                                    context(),
                                    [](pa_context*, const pa_source_output_info* stream, int end, void* self) {
-                                       static_cast<OwnStreamsQuestion*>(self)->take(stream, end);
+                                       static_cast<OwnStreamsQuestion*>(self)->on(stream, end);
                                        if (end > 0)
                                            static_cast<OwnStreamsQuestion*>(self)->done();
                                    },
@@ -228,7 +228,7 @@ private:
             on_failed();
     }
 
-    void take(const auto* stream, int end) {
+    void on(const auto* stream, int end) {
         if (end < 0)
             on_failed();
         else if (end == 0)

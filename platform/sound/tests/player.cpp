@@ -79,7 +79,7 @@ TEST_F(Player, MessageIsLeftOutWhileAnythingElsePlays) {
 TEST_F(Player, RingGoesBeforeNotes) {
     ASSERT_TRUE(play_note("note"));
     player.ring(OwnSound::Calling);
-    EXPECT_EQ(player.note(), std::nullopt);
+    EXPECT_EQ(player.voice_note(), std::nullopt);
     EXPECT_FALSE(play_note("note"));
     player.stop_note();
     player.play(OwnSound::Declined);
@@ -93,18 +93,18 @@ TEST_F(Player, TellsHowFarTheNoteIs) {
     ASSERT_TRUE(play_note("a"));
     ASSERT_TRUE(play_note("b"));
     server.sounds.back()->heard = 3;
-    const auto note = player.note();
+    const auto note = player.voice_note();
     ASSERT_TRUE(note);
     EXPECT_EQ(note->file, "b");
     EXPECT_EQ(note->position, 5);
     EXPECT_EQ(note->length, 10);
 
     server.sounds.back()->state = Playback::State::Failed;
-    EXPECT_TRUE(player.note()->failed);
-    EXPECT_FALSE(player.note());
+    EXPECT_TRUE(player.voice_note()->failed);
+    EXPECT_FALSE(player.voice_note());
 }
 
-TEST_F(Player, SaysWhatWouldBeHeard) {
+TEST_F(Player, DescribesItsSoundsInATestRun) {
     std::vector<std::string> told;
     player.play_silently([&](const std::string& what) { told.push_back(what); });
     player.play(OwnSound::Message);
@@ -112,7 +112,7 @@ TEST_F(Player, SaysWhatWouldBeHeard) {
     player.ring(OwnSound::IncomingCall);
     player.stop_ring();
     ASSERT_TRUE(play_note("note"));
-    EXPECT_TRUE(player.note());
+    EXPECT_TRUE(player.voice_note());
     player.stop_note();
     player.stop_note();
     const std::vector<std::string> expected{"message", "incoming call (over and over)",

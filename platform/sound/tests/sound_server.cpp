@@ -33,7 +33,7 @@ TEST(SoundServer, MicrophoneHearsAllThatPlays) {
     EXPECT_FALSE(recording.ended);
 }
 
-TEST(SoundServer, SoundStopsWhenItGoes) {
+TEST(SoundServer, SoundStopsWhenItsPlaybackIsDestroyed) {
     const TestSoundServer server;
     TestRecording recording;
     const auto microphone = listen({}, recording.listener());
@@ -58,7 +58,7 @@ TEST(SoundServer, SaysWhenTheMicrophoneIsUnplugged) {
     EXPECT_EQ(listen({}, recording.listener()).error(), "no microphone");
 }
 
-TEST(SoundServer, SaysWhenItIsGone) {
+TEST(SoundServer, ReportsThatTheServerHasEnded) {
     TestSoundServer server;
     TestRecording recording;
     const auto microphone = listen({}, recording.listener());

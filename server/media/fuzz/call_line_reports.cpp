@@ -29,7 +29,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         report[3] = static_cast<std::uint8_t>(report.size() / 4 - 1);
         for (const auto& message : read_control(report))
             if (const auto* arrivals = std::get_if<ArrivalReport>(&message))
-                line.take(*arrivals, now);
+                line.on(*arrivals, now);
         line.tick(now += std::chrono::milliseconds(input.size() % 400));
         line.padding_due(now);
         line.rate(now);

@@ -13,7 +13,7 @@ static void report_arrivals(ByteView input) {
     Arrivals arrivals;
     auto now = Clock::now();
     for (; input.size() >= 3; input = input.subspan(3)) {
-        arrivals.note(static_cast<std::uint16_t>(input[0] << 8 | input[1]), now += input[2] * 1ms);
+        arrivals.add(static_cast<std::uint16_t>(input[0] << 8 | input[1]), now += input[2] * 1ms);
         if (input[2] % 8 == 0)
             arrivals.report(1);
     }

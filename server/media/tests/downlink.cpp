@@ -51,7 +51,7 @@ private:
         write_u16(bytes, 20, static_cast<std::uint16_t>((arrived ? 1 << 13 : 0) | count)); // a run of them
         bytes.resize((bytes.size() + 3) / 4 * 4);
         write_u16(bytes, 2, static_cast<std::uint16_t>(bytes.size() / 4 - 1));
-        line.take(ArrivalReport{bytes}, m_now);
+        line.on(ArrivalReport{bytes}, m_now);
         line.tick(m_now);
     }
 
@@ -60,7 +60,7 @@ private:
     Time m_now = Clock::now();
 };
 
-TEST_F(LineTest, RepeatsTakeOnlyAPartOfIt) {
+TEST_F(LineTest, LimitsWhatIsSentAgain) {
     std::size_t repeated = 0;
     for (int i = 0; i < 10'000; ++i)
         repeated += line.may_repeat(1000) ? 1000 : 0;
@@ -68,7 +68,7 @@ TEST_F(LineTest, RepeatsTakeOnlyAPartOfIt) {
     EXPECT_LT(static_cast<std::int64_t>(repeated) * 8, rate() / 2);
 }
 
-TEST_F(LineTest, ForgetsAJamThatNobodyTellsOfAnyMore) {
+TEST_F(LineTest, ForgetsAJamWithoutFurtherReports) {
     for (int i = 0; i < 5; ++i) {
         send(100);
         report(100, false);

@@ -8,7 +8,7 @@
 
 namespace velmo::forwarding::test {
 
-TEST(AccessTokens, OpenNothingWhenTheyAreForgedOrTooOld) {
+TEST(AccessTokens, AreRefusedWhenForgedOrExpired) {
     const AccessToken token{
         .issuer = "key", .room = "room", .identity = "anna", .name = "Anna", .expires = 1000};
     const auto text = token.sign("secret");
@@ -76,7 +76,7 @@ TEST(Vp8Headers, TellTheSizeOfAKeyFrame) {
     EXPECT_EQ(Vp8Header::read(other).key_frame_width, 0);
 }
 
-TEST(RepeatRequests, NameEveryNumber) {
+TEST(RepeatRequests, AreReadBackWithAllSequenceNumbers) {
     const RepeatRequest request{9, {65'530, 65'535, 3, 20, 500}};
     const auto read = read_control(request.write());
     ASSERT_EQ(read.size(), 1U);
@@ -84,10 +84,10 @@ TEST(RepeatRequests, NameEveryNumber) {
     EXPECT_EQ(std::get<RepeatRequest>(read[0]).sequences, request.sequences);
 }
 
-TEST(Streams, AskForWhatIsMissingUntilItComesOrIsTooOld) {
+TEST(Streams, RequestMissingPacketsUntilTheyAreTooOld) {
     Stream stream("", 64);
     const auto take = [&](std::uint16_t sequence, Time now) {
-        stream.take(RtpPacket{.sequence = sequence}, {}, now);
+        stream.add(RtpPacket{.sequence = sequence}, {}, now);
     };
     const auto now = Clock::now();
     take(65'534, now);
@@ -102,7 +102,7 @@ TEST(Streams, AskForWhatIsMissingUntilItComesOrIsTooOld) {
     EXPECT_EQ(stream.report(now)->lost, 1U);
 }
 
-TEST(Descriptions, TellWhatAMemberSends) {
+TEST(Descriptions, AreReadIntoTheTracksOfAMember) {
     const std::string offer =
         "v=0\r\na=fingerprint:sha-256 AB\r\n"
         "m=audio 9 UDP/TLS/RTP/SAVPF 111 0\r\na=ice-ufrag:name\r\na=mid:0\r\na=msid:call track\r\n"

@@ -96,7 +96,7 @@ protected:
                                    numbers.time + static_cast<std::uint32_t>(numbers.sequence) * 3000,
                                .payload = payload};
         const auto header = Vp8Header::read(payload);
-        track.streams[stream].take(packet, header, now);
+        track.streams[stream].add(packet, header, now);
         relay.pass(stream, packet, header, now);
     }
 
@@ -199,7 +199,7 @@ TEST_F(Video, LeavesAGapWhereNothingCame) {
     EXPECT_TRUE(receiver.has_gap()) << "else nobody would ask for it";
 }
 
-TEST_F(Video, TakesTheSizeThatFitsIntoTheLine) {
+TEST_F(Video, ChoosesTheSizeThatFitsIntoTheLine) {
     const auto choose = [&](double line) {
         show(0, 'a', true);
         show(1, 'b', true);

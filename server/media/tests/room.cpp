@@ -19,7 +19,7 @@ public:
     std::optional<media::Leave::Reason> sent_away;
 };
 
-TEST(Room, InAFullOneWhoHasLeftTheCallMakesPlace) {
+TEST(Room, WhoLeavesAFullCallMakesRoomForAnother) {
     quiet_library();
     boost::asio::io_context loop;
     const auto port = UdpPort::open(loop.get_executor(), boost::asio::ip::make_address("127.0.0.1"), 0);

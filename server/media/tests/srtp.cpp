@@ -60,7 +60,7 @@ std::optional<Bytes> opened(Srtp& srtp, Bytes packet) {
     return content ? std::optional(Bytes(content->begin(), content->end())) : std::nullopt;
 }
 
-TEST(Srtp, UnderstandsOthersAndIsUnderstood) {
+TEST(Srtp, WorksWithAnotherImplementation) {
     const auto key = Secret<30>::random();
     Srtp in(key), out(key);
     OtherEnd sender(key, ssrc_any_outbound), receiver(key, ssrc_any_inbound);
