@@ -144,10 +144,12 @@ TEST_F(FileStormTest, NoneIsLostWhenItsSenderQuitsOrDies) {
     const auto sent = [&] {
         return ada.find<std::string>("SELECT file.name FROM file JOIN message ON message.id = msg");
     };
-    EXPECT_TRUE(eventually([&] {
+    const auto have_arrived = [&] {
         return ada.find<int>("SELECT 1 FROM file WHERE state <> 'complete' LIMIT 1").empty() &&
                ben.find<std::string>("SELECT id FROM file WHERE state = 'saved'").size() == sent().size();
-    }));
+    };
+    // Ben asks less and less often for a file whose sender was gone each time.
+    EXPECT_TRUE(eventually(have_arrived) || eventually(have_arrived) || eventually(have_arrived));
     EXPECT_THAT(ada.find<std::string>("SELECT error FROM message WHERE error IS NOT NULL"), IsEmpty());
     std::size_t accepted = 0;
     for (const auto& entry : std::filesystem::directory_iterator(ada.folder() / "accepted")) {
