@@ -4,6 +4,7 @@
 #include "core/secret.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace velmo::server {
 
@@ -32,7 +33,34 @@ std::optional<std::pair<std::int64_t, std::int64_t>> selection_of(const json::Ob
     return std::pair(*first, *second);
 }
 
+LetterName any_name() {
+    LetterName name{.writer = 0, .count = 1};
+    while (name.writer == 0)
+        name.writer = std::bit_cast<std::uint64_t>(random_bytes<8>());
+    return name;
+}
+
+SharedText unnamed(std::u16string_view units) {
+    TextOp op;
+    op.insert(units);
+    SharedText text;
+    auto next = any_name();
+    text.edit(op, next);
+    return text;
+}
+
 } // namespace
+
+/// Somebody who joins names the letters that the text had at this revision.
+void Pads::Pad::take_names(const json::Object& frame) {
+    const auto names = frame.text("runs");
+    if (is_named || !names || frame.integer("rev").value_or(0) != revision)
+        return;
+    if (auto named = SharedText::read(text.units(), *names)) {
+        text = std::move(*named);
+        is_named = true;
+    }
+}
 
 Pads::Editor* Pads::Pad::find(const Connection& connection) {
     auto editor = std::ranges::find(editors, &connection, &Editor::connection);
@@ -83,21 +111,29 @@ void Pads::join(Connection& connection, const AccountId& account, const std::str
     if (pad == m_pads.end()) {
         if (open_in(connection).size() >= most_pads)
             return refuse(connection, id, "too_many");
-        auto seed = textop::string_to_utf16(frame.text("seed").value_or(""));
+        const auto seed = textop::string_to_utf16(frame.text("seed").value_or(""));
         if (seed.size() > longest_text)
             return refuse(connection, id, "too_long");
-        pad = m_pads.emplace(id, Pad{.text = std::move(seed)}).first;
+        pad = m_pads.emplace(id, Pad{.text = unnamed(seed)}).first;
     }
-    auto& [text, revision, editors] = pad->second;
-    bool is_new = !pad->second.find(connection);
+    pad->second.take_names(frame);
+    auto& [text, is_named, revision, editors] = pad->second;
+    const bool is_new = !pad->second.find(connection), knows_names = frame.text("runs").has_value();
     if (is_new)
-        editors.push_back({&connection, b64url(random_bytes<9>()), account});
+        editors.push_back({.connection = &connection,
+                           .id = b64url(random_bytes<9>()),
+                           .account = account,
+                           .knows_names = knows_names,
+                           .next = any_name()});
     auto people = pad->second.people();
-    connection.send({{"t", "pad"},
-                     {"pad", id},
-                     {"text", textop::utf16_to_string(text)},
-                     {"rev", revision},
-                     {"people", people}});
+    json::Object answer{{"t", "pad"},
+                        {"pad", id},
+                        {"text", textop::utf16_to_string(text.units())},
+                        {"rev", revision},
+                        {"people", people}};
+    if (knows_names)
+        answer.set("runs", is_named ? text.names() : "");
+    connection.send(answer);
     if (is_new)
         pad->second.tell_others(connection,
                                 {{"t", "pad-people"}, {"pad", id}, {"people", std::move(people)}});
@@ -115,18 +151,30 @@ void Pads::edit(Connection& connection, const std::string& id, const json::Objec
 
     const auto* edit = frame.find("op");
     auto op = edit ? TextOp::from_json(*edit) : std::nullopt;
-    if (!op || base != pad.revision || op->base_len() != pad.text.size())
+    if (!op || base != pad.revision || op->base_len() != pad.text.units().size())
         return refuse(connection, id, "bad_op");
-    if (op->target_len() > std::max(longest_text, pad.text.size()))
+    if (op->target_len() > std::max(longest_text, pad.text.units().size()))
         return refuse(connection, id, "too_long");
 
-    pad.text = *op->apply(pad.text);
+    std::string names(frame.text("runs").value_or(""));
+    if (names.empty() || !pad.is_named) {
+        const auto before = pad.text;
+        pad.text.edit(*op, pad.find(connection)->next);
+        names = pad.text.names_since(before);
+    } else if (!pad.text.apply(*op, names)) {
+        return refuse(connection, id, "bad_op");
+    }
     ++pad.revision;
     for (auto& editor : pad.editors)
         if (auto& selection = editor.selection)
             selection = {op->transform_position(selection->first), op->transform_position(selection->second)};
     connection.send({{"t", "pad-ack"}, {"pad", id}, {"rev", pad.revision}});
-    pad.tell_others(connection, {{"t", "pad-op"}, {"pad", id}, {"op", *edit}, {"rev", pad.revision}});
+    const json::Object news{{"t", "pad-op"}, {"pad", id}, {"op", *edit}, {"rev", pad.revision}};
+    auto named = news;
+    named.set("runs", std::move(names));
+    for (const auto& editor : pad.editors)
+        if (editor.connection != &connection)
+            editor.connection->send(editor.knows_names ? named : news);
     drop_slow_editors(id);
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 #include "core/identity.h"
-#include "core/text_op.h"
+#include "core/shared_text.h"
 #include "server/client_connection.h"
 
 #include <unordered_map>
@@ -14,6 +14,9 @@ namespace velmo::server {
 /// The edits of a note have a single order, given by its revisions, in which all editors receive them. An
 /// edit based on an older revision is rejected: by then, its editor has received the newer edits, and sends
 /// it again.
+///
+/// Each letter has a name, see SharedText. Editors whose programs don't know that get the plain text, and the
+/// server names what they write.
 class Pads {
 public:
     /// Handles a "pad-" frame from an account; returns false for other types.
@@ -29,15 +32,19 @@ private:
         /// again.
         std::string id;
         AccountId account;
+        bool knows_names = false;
+        LetterName next; ///< for this editor's letters if they have none
         std::optional<Selection> selection{};
     };
     struct Pad {
-        std::u16string text;
+        SharedText text;
+        bool is_named = false; ///< otherwise, the first editor who knows names gives them
         std::int64_t revision = 0;
         std::vector<Editor> editors{};
 
         Editor* find(const Connection& connection);
         json::Array people() const;
+        void take_names(const json::Object& frame);
         void tell_others(const Connection& connection, const json::Object& frame) const;
     };
 

@@ -4,7 +4,6 @@
 #include "messenger/bench/messenger_sections.h"
 #include "messenger/chats.h"
 #include "messenger/engine/state.h"
-#include "messenger/notes/merge.h"
 #include "platform/tests/temporary_folder.h"
 #include "store/rows.h"
 
@@ -69,14 +68,6 @@ void measure_notes(const std::string& server) {
         while (!bobs->take_edit())
             std::this_thread::sleep_for(100us);
     });
-    auto mine = text, theirs = text;
-    for (std::size_t place = 1000; place < text.size(); place += 5000) {
-        mine.insert(place, u" mine ");
-        theirs.insert(place + 500, u" theirs ");
-    }
-    const auto common = notes::known_version(text);
-    measure("merging two versions of it",
-            [&] { notes::merge(notes::changed(common, mine), notes::changed(common, theirs)); });
 }
 
 } // namespace velmo::bench

@@ -209,12 +209,15 @@ TEST_F(NoteTest, ClosingLosesNothing) {
 TEST_F(NoteTest, AnEmptyOrOldTextReplacesNothing) {
     start(ada);
     start(ben);
+    leave_text(ada, u"one ");
+    ASSERT_TRUE(keeps(ben, "one "));
+    const auto names = ben.find<std::string>("SELECT names FROM sharedNote").at(0);
     leave_text(ada, u"one two ");
     ASSERT_TRUE(keeps(ben, "one two "));
     // This is the state of somebody who has just joined, or whose PC was asleep while others wrote.
-    for (const std::string old : {"", "one "}) {
+    for (const auto& [old, old_names] : {std::pair("", ""), std::pair("one ", names.c_str())}) {
         ASSERT_TRUE(ben->state().store->write([&](sqlite::Connection& db) {
-            return db.run("UPDATE sharedNote SET text = ?1, common = ?1, known = ?1, updatedAt = 1", old);
+            return db.run("UPDATE sharedNote SET text = ?, names = ?, updatedAt = 1", old, old_names);
         }));
         Field bens(ben, chat);
         ASSERT_TRUE(eventually([&] { return bens.note().connected(); }));

@@ -1,4 +1,4 @@
-#include "core/pad_state.h"
+#include "core/shared_text.h"
 #include "server/tests/fixture.h"
 
 #include <random>
@@ -11,9 +11,56 @@ const std::string pad(43, 'A');
 
 json::Object join(std::string_view seed) { return {{"t", "pad-join"}, {"pad", pad}, {"seed", seed}}; }
 
-json::Object edit(const PadState::Outgoing& edit) {
-    return {{"t", "pad-op"}, {"pad", pad}, {"base", edit.base}, {"op", *edit.op.to_json()}};
-}
+/// Somebody who has the note open. Older programs don't know the names of letters, and see only the text.
+struct Editor {
+    TestClient client;
+    bool knows_names = false;
+    SharedText text{}, there{};
+    std::optional<SharedText> sent{};
+    LetterName next{}, next_there{};
+    std::int64_t revision = -1;
+
+    void join(std::string_view seed) {
+        auto frame = test::join(seed);
+        if (knows_names)
+            frame.set("runs", "");
+        client.send(frame);
+    }
+    void take_in(const json::Object& frame) {
+        const auto type = frame.text("t"), names = frame.text("runs");
+        EXPECT_EQ(names.has_value(), knows_names && (type == "pad" || type == "pad-op"));
+        if (type == "pad") {
+            const auto units = textop::string_to_utf16(*frame.text("text"));
+            if (knows_names)
+                there = SharedText::read(units, *names).value();
+            else
+                there.edit(textop::diff(u"", units), next_there);
+        } else if (type == "pad-op") {
+            const auto op = *TextOp::from_json(*frame.find("op"));
+            EXPECT_TRUE(knows_names ? there.apply(op, *names) : there.edit(op, next_there));
+        } else if (type == "pad-people") {
+            return;
+        } else {
+            EXPECT_TRUE(type == "pad-ack" || type == "pad-stale");
+            if (type == "pad-ack")
+                there = *sent;
+            sent.reset();
+        }
+        revision = *frame.integer("rev");
+        EXPECT_TRUE(text.merge(there));
+        send();
+    }
+    void send() {
+        if (sent || revision < 0 || text.units() == there.units())
+            return;
+        json::Object frame{
+            {"t", "pad-op"}, {"pad", pad}, {"base", revision}, {"op", *there.edit_to(text)->to_json()}};
+        if (knows_names)
+            frame.set("runs", text.names_since(there));
+        sent = text;
+        client.send(frame);
+    }
+};
 
 } // namespace
 
@@ -73,67 +120,71 @@ TEST_F(Notes, RefuseEditsThatDontFit) {
 }
 
 TEST_F(Notes, ManyEditorsEndWithTheSameText) {
-    struct Editor {
-        TestClient client;
-        PadState state{""};
-        bool joined = false;
-    };
     std::vector<Editor> editors;
-    for (const auto* person : {&anna, &ben, &cleo})
-        editors.emplace_back(connect(*person));
-
-    auto send = [](Editor& editor, const std::optional<PadState::Outgoing>& outgoing) {
-        if (outgoing)
-            editor.client.send(edit(*outgoing));
-    };
-    auto take_in = [&](Editor& editor, const json::Object& frame) {
-        auto type = frame.text("t");
-        std::uint64_t revision = frame.integer("rev").value_or(0);
-        if (type == "pad")
-            send(editor,
-                 editor.state.load(*frame.text("text"), revision, std::exchange(editor.joined, true)));
-        else if (type == "pad-op")
-            EXPECT_TRUE(editor.state.server_op(*TextOp::from_json(*frame.find("op")), revision));
-        else if (type == "pad-ack")
-            send(editor, editor.state.ack(revision));
-        else if (type == "pad-stale")
-            send(editor, editor.state.resend(revision));
-        else
-            EXPECT_EQ(type, "pad-people");
-    };
-    auto take_in_all = [&](std::chrono::milliseconds patience) {
+    for (const auto* person : {&anna, &ben, &cleo}) {
+        editors.push_back({.client = connect(*person), .knows_names = person != &ben});
+        editors.back().next = {editors.size(), 1};
+        editors.back().next_there = {editors.size() + 10, 1};
+    }
+    const auto take_in_all = [&](std::chrono::milliseconds patience) {
         bool any = false;
         for (auto& editor : editors)
             for (; !editor.client.hears_nothing(patience); any = true)
-                take_in(editor, editor.client.next());
+                editor.take_in(editor.client.next());
         return any;
     };
 
-    for (auto& editor : editors)
-        editor.client.send(join("The list"));
+    // The first one gives names to the whole text.
+    LetterName next{20, 1};
+    SharedText list;
+    list.edit(textop::diff(u"", u"The list"), next);
+    editors[0].client.send({{"t", "pad-join"}, {"pad", pad}, {"seed", "The list"}, {"runs", list.names()}});
+    for (auto* editor : {&editors[1], &editors[2]})
+        editor->join("");
     while (take_in_all(20ms)) {
     }
     std::mt19937 random(1); // NOLINT: the same edits in every run
     for (int i = 0; i < 300; ++i) {
         auto& editor = editors[random() % editors.size()];
-        auto changed = editor.state.text();
-        auto at = random() % (changed.size() + 1);
+        auto changed = editor.text.units();
+        const auto at = random() % (changed.size() + 1);
         if (random() % 3 == 0)
             changed.erase(at, random() % 4);
         else
-            changed.insert(at, textop::string_to_utf16(i % 7 == 0 ? "€" : "ab"));
-        send(editor, editor.state.local_edit(textop::diff(editor.state.text(), changed)));
+            changed.insert(at, i % 7 == 0 ? u"€" : u"ab");
+        ASSERT_TRUE(editor.text.edit(textop::diff(editor.text.units(), changed), editor.next));
+        editor.send();
         if (random() % 4 == 0)
             take_in_all(1ms);
     }
     while (take_in_all(50ms)) {
     }
-    for (const auto& editor : editors) {
-        EXPECT_FALSE(editor.state.has_pending());
-        EXPECT_EQ(textop::utf16_to_string(editor.state.text()),
-                  textop::utf16_to_string(editors[0].state.text()));
-    }
-    EXPECT_GT(editors[0].state.revision(), 30U);
+    for (const auto& editor : editors)
+        EXPECT_EQ(editor.text.units(), editors[0].text.units());
+    EXPECT_TRUE(editors[0].text.is_known_to(editors[2].text));
+    EXPECT_GT(editors[0].revision, 30);
+}
+
+/// An older program has opened the note. Whoever comes next names its letters, unless the text has changed
+/// since.
+TEST_F(Notes, GetTheirNamesFromTheFirstWhoKnowsThem) {
+    auto first = connect(anna), second = connect(ben);
+    first.send(join("Milk"));
+    first.next();
+    const auto named = [](std::u16string_view text) {
+        LetterName next{1, 1};
+        SharedText names;
+        names.edit(textop::diff(u"", text), next);
+        return names.names();
+    };
+    const auto answer = [&](std::int64_t revision, const std::string& names) {
+        second.send({{"t", "pad-join"}, {"pad", pad}, {"seed", ""}, {"rev", revision}, {"runs", names}});
+        return std::string(*second.next().text("runs"));
+    };
+    EXPECT_EQ(answer(0, named(u"")), "");
+    EXPECT_EQ(answer(1, named(u"Milk")), "");
+    EXPECT_EQ(answer(0, named(u"Milk")), named(u"Milk"));
+    EXPECT_EQ(answer(0, named(u"Mi")), named(u"Milk"));
 }
 
 } // namespace velmo::server::test
