@@ -50,10 +50,12 @@ void ChatView::componentComplete() {
     connect(m_home, &Home::messageWanted, this, &ChatView::goTo);
     connect(m_home, &Home::watchedChanged, this, &ChatView::mark_read);
     connect(m_home, &Home::forwarding, m_selection.get(), &Selection::stop);
+    // What is said in a call isn't meant for the voice note.
     connect(m_home->calls(), &Calls::callChanged, this, [this] {
         if (m_home->calls()->call())
-            m_voice_input->put_aside(); // what is said in the call isn't meant for the voice note
+            m_voice_input->put_aside();
     });
+    app().follow(this, [this](const events::CallConnected&) { m_voice_input->put_aside(); });
     connect(m_home, &Home::toldInChat, this, [this](const QString& text, bool is_error) {
         if (is_error)
             show_error(text);

@@ -129,6 +129,16 @@ TEST_F(VoiceTest, ACallPausesTheRecording) {
     stage().wait_until([&] { return !views::voice_recording(ada())->listening; });
 }
 
+TEST_F(VoiceTest, WhoIsAnsweredWhileTheyRecordTalksIntoNoVoiceNote) {
+    Call call;
+    call.id = "call-1";
+    pane.home().calls()->show(call);
+    record(0.1);
+    ada().state().emit(events::CallConnected{"call-1"});
+    stage().wait_until([&] { return input.state() == VoiceInput::Paused; });
+    stage().wait_until([&] { return !views::voice_recording(ada())->listening; });
+}
+
 TEST_F(VoiceTest, NoteCanBeCancelledInTheSmallestWindow) {
     stage().window().resize(720, 460);
     record(0.1);
@@ -192,7 +202,7 @@ TEST_F(VoiceTest, ManyQuickClicksLeaveNothingPlaying) {
     pane.voice()->toggle(file);
     pane.home().openChat({});
     // By now, every toggle has got its answer.
-    (void)views::voice_note(ada(), file.view().id, 0).wait();
+    std::ignore = views::voice_note(ada(), file.view().id, 0).wait();
     stage().wait_until([] { return true; });
     EXPECT_EQ(pane.voice()->playing(), "");
     EXPECT_THAT(heard, ElementsAre());
