@@ -28,6 +28,7 @@ constexpr std::size_t most_unread = 4 << 20;
 
 std::vector<IceServer> ice_servers(const std::vector<media::IceServer>& given) {
     std::vector<IceServer> servers;
+    servers.reserve(given.size());
     for (const auto& [urls, username, credential] : given)
         servers.push_back({urls, username, credential});
     return servers;

@@ -18,7 +18,7 @@ std::string duration_text(std::optional<double> ms) {
 }
 
 std::expected<fs::path, std::string> write(const std::string& text, const fs::path& folder) {
-    const auto file = folder / "velmo-selftest.txt";
+    auto file = folder / "velmo-selftest.txt";
     auto written = files::create_private_folder(folder);
     if (written)
         written = files::replace(file, bytes_of(text));

@@ -46,7 +46,6 @@ private:
 TEST_F(Start, ASecondOneCallsTheFirstAndLeavesItsFilesAlone) {
     const auto first = start();
     wait_until_it_runs(*first);
-    const auto log = file("velmo.log");
 
     const auto second = start();
     ASSERT_TRUE(second->waitForFinished());

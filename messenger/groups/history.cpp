@@ -271,8 +271,11 @@ bool History::awaits(const std::string& group, const AccountId& sender,
 groups::Teller History::teller_of(const Envelope& page, const AccountId& sender) {
     std::lock_guard lock(m_lock);
     const auto found = m_runs.find(*page.conv);
-    if (found != m_runs.end() && (found->second.gaps |= page.state == still_catching_up))
-        return groups::Teller::CatchesUp;
+    if (found != m_runs.end()) {
+        found->second.gaps |= page.state == still_catching_up;
+        if (found->second.gaps)
+            return groups::Teller::CatchesUp;
+    }
     const auto since = m_online_since.find(sender);
     const bool has_settled = since == m_online_since.end() ||
                              std::chrono::steady_clock::now() - since->second >= groups::time_to_settle;

@@ -140,7 +140,8 @@ std::string text_of(const MessageRow& message, const std::optional<FileRow>& fil
         return text;
     if (!file)
         return "Message";
-    switch (file->kind) {
+    const FileKind kind = file->kind;
+    switch (kind) {
     case FileKind::Voice:
         return "Voice message";
     case FileKind::Round:

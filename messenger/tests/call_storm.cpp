@@ -72,6 +72,7 @@ TEST_F(CallStorm, NobodyDropsOut) {
 
     std::atomic<int> changes = 0;
     std::vector<std::jthread> players;
+    players.reserve(callers.size());
     for (auto* user : callers)
         players.emplace_back(
             [&, user, dice = Dice(seed + players.size())](const std::stop_token& stop) mutable {

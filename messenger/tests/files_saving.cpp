@@ -9,8 +9,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-using testing::ElementsAre;
-
 struct SavingFilesTest : FilesTest {
     const fs::path downloads = ben.folder() / "Downloads";
 

@@ -78,7 +78,7 @@ TEST_F(VoiceNotesTest, ARecordingThatCantBeSentIsKept) {
     EXPECT_EQ(views::voice_recording(ada)->conversation, chat);
     auto begun = operations::record_voice_note(ada, chat);
     operations::discard_voice_note(ada);
-    (void)std::move(begun).wait();
+    std::ignore = std::move(begun).wait();
     EXPECT_FALSE(views::voice_recording(ada));
 }
 

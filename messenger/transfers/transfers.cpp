@@ -84,7 +84,7 @@ void Transfers::count_movement(int change) {
     std::lock_guard lock(m_awake_lock);
     const bool was_moving = m_moving > 0;
     m_moving += change;
-    if (desktop && was_moving != m_moving > 0)
+    if (desktop && was_moving != (m_moving > 0))
         desktop->stay_awake(!was_moving);
 }
 

@@ -21,12 +21,13 @@ using namespace std::chrono_literals;
 /// Generates frames of a steady tone.
 class Tone {
 public:
-    explicit Tone(double pitch, int channels = 1) : m_pitch(pitch), m_samples(frame_length * channels) {}
+    explicit Tone(double pitch, int channels = 1)
+        : m_pitch(pitch), m_samples(std::size_t(frame_length) * static_cast<std::size_t>(channels)) {}
 
     std::span<const std::int16_t> next() {
         for (std::size_t i = 0; i < m_samples.size(); ++i) {
-            const auto moment =
-                static_cast<double>(m_frames * frame_length + i * frame_length / m_samples.size());
+            const auto frame = i * frame_length / m_samples.size();
+            const auto moment = static_cast<double>(m_frames * frame_length + frame);
             m_samples[i] = static_cast<std::int16_t>(
                 8000 * std::sin(2 * std::numbers::pi * m_pitch * moment / sample_rate));
         }

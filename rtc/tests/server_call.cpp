@@ -149,7 +149,7 @@ TEST_F(ServerCallTest, GoesOnWithoutTheAccountServer) {
     Tunnel way(server->port());
     const auto url = "ws://127.0.0.1:" + std::to_string(way.port()) + "/ws";
     Guest ann(pool, url, room, 440, host_proof()), ben(pool, server->url(), room);
-    const auto ann_id = ann.joined();
+    ann.joined();
     ann.expect_voices(1);
     ben.expect_voices(1);
     way.set_blocked(true);

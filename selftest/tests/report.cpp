@@ -7,8 +7,6 @@
 
 namespace velmo::selftest {
 
-using testing::HasSubstr;
-
 TEST(Report, PutsEachCheckIntoItsColumns) {
     SelfTestReport report{.when = "2025-03-04 09:15 UTC", .engine = "0.1.0"};
     auto& checks = report.checks;

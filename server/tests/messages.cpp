@@ -133,6 +133,7 @@ TEST_F(Messages, TellNobodyWhetherAStrangerIsThere) {
     const auto answers = [&](const Person& stranger) {
         auto from = connect(stranger, {ben.id});
         std::vector<std::string> heard;
+        heard.reserve(attempts.size());
         for (const auto& attempt : attempts)
             heard.push_back(from.outcome(attempt));
         while (!from.hears_nothing()) {
