@@ -196,7 +196,8 @@ void leave_chat_call(MessengerState& state, const OwnCall& call, std::string_vie
     const bool was_last = shown.connected_at && !call.anybody_present();
     const bool is_over = was_last || std::ranges::count(final_words, word) > 0;
     const bool is_group = conversation_kind(*shown.conversation) == ChatKind::Group;
-    if (own || !call.ended_elsewhere || (is_group && is_over))
+    // Whoever started a group's call may have left it and come back: they must hear when they are alone.
+    if (own || !call.ended_elsewhere || is_group)
         tell_end(state, {.call = shown.id,
                          .conversation = *shown.conversation,
                          .reason = is_group && is_over ? "over" : "ended",

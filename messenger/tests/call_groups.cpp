@@ -328,6 +328,30 @@ TEST_F(GroupCallsTest, WhoStartedOneAndLeftItGetsBackIn) {
     EXPECT_TRUE(eventually([&] { return !views::call(cleo) && views::group_calls(ada).empty(); }));
 }
 
+TEST_F(GroupCallsTest, WhoStartedOneAndCameBackIsntLeftAloneInIt) {
+    start_all();
+    const auto group = form_group({&ben, &cleo});
+    ASSERT_TRUE(operations::start_call(ada, group).wait());
+    const auto call = views::call(ada)->id;
+    for (auto* user : {&ben, &cleo})
+        ASSERT_TRUE(operations::answer_call(*user, user->expect<events::CallOffered>().call).wait());
+    ASSERT_TRUE(talk({&ada, &ben, &cleo}));
+    ASSERT_TRUE(operations::leave_call(ada).wait());
+    ASSERT_TRUE(operations::start_call(ada, group).wait());
+    ASSERT_TRUE(eventually([&] { return !views::call(ada) && !views::group_calls(ada).empty(); }));
+    ASSERT_TRUE(operations::join_call(ada, group).wait());
+    EXPECT_EQ(views::call(ada)->id, call);
+    ASSERT_TRUE(talk({&ada, &ben, &cleo}));
+
+    for (auto* user : {&ben, &cleo})
+        ASSERT_TRUE(operations::leave_call(*user).wait());
+    EXPECT_TRUE(eventually([&] {
+        return !views::call(ada) && std::ranges::all_of(std::array{&ada, &ben, &cleo}, [](const User* user) {
+            return views::group_calls(*user).empty();
+        });
+    }));
+}
+
 TEST_F(GroupCallsTest, WhoFindsTheRoomEmptyEndsTheCallForTheOthers) {
     start_all();
     const auto group = form_group({&ben, &cleo});
