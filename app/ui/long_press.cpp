@@ -38,7 +38,6 @@ protected:
         m_rest.stop();
         if (!m_window)
             return;
-        m_pressed = true;
         // What is below the finger must not take this for a click.
         QTouchEvent cancel(QEvent::TouchCancel, m_device);
         QCoreApplication::sendEvent(m_window, &cancel);
