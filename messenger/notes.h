@@ -44,7 +44,7 @@ public:
     static constexpr std::size_t longest = 100'000;
 
     /// Fails for chats without a note: see views::has_note().
-    static Result<std::unique_ptr<OpenNote>> open(Messenger& messenger, std::string conversation);
+    static Result<std::unique_ptr<OpenNote>> open(Messenger& messenger, const std::string& conversation);
     ~OpenNote();
     OpenNote(const OpenNote&) = delete;
     OpenNote& operator=(const OpenNote&) = delete;

@@ -7,7 +7,7 @@
 
 namespace velmo {
 
-Result<std::unique_ptr<OpenNote>> OpenNote::open(Messenger& messenger, std::string conversation) {
+Result<std::unique_ptr<OpenNote>> OpenNote::open(Messenger& messenger, const std::string& conversation) {
     auto note = TRY(notes::open(messenger.state(), conversation));
     note->show();
     return std::unique_ptr<OpenNote>(new OpenNote(std::move(note)));

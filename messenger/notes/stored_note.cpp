@@ -49,7 +49,7 @@ Version recent(std::u16string_view text, std::string_view common) {
 }
 
 Version bounded(Version known, std::string_view common) {
-    return count_deleted(known) > most_deleted ? recent(known.text, common) : known;
+    return count_deleted(known) > most_deleted ? recent(known.text, common) : std::move(known);
 }
 
 /// Writes into a copy what its writer did. The server only stores short copies for people who are offline, so

@@ -55,7 +55,7 @@ public:
                 const std::optional<std::size_t> kind = kind_of(word);
                 if (!kind)
                     return;
-                auto& seen = m_seen[2 * word.number + *kind];
+                auto& seen = m_seen[std::size_t{2} * word.number + *kind];
                 if (seen.at != m_place)
                     seen = {.at = m_place, .number = count++};
                 numbers[side].push_back(seen.number);
