@@ -22,7 +22,7 @@ std::expected<HttpReply, HttpError> fetch(const std::string& address, std::size_
         [&]() -> asio::awaitable<void> {
             reply = co_await within(patience, site.ask(std::move(request), largest));
         },
-        [](std::exception_ptr) {});
+        [](const std::exception_ptr&) {});
     work.run();
     return reply ? std::move(*reply) : std::unexpected(HttpError{HttpError::Silent, "no answer in time"});
 }

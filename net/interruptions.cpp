@@ -6,6 +6,7 @@
 #include <linux/rtnetlink.h>
 #include <sys/socket.h>
 #include <sys/timerfd.h>
+#include <tuple>
 #include <unistd.h>
 
 namespace velmo::net {
@@ -25,8 +26,8 @@ int open_addresses() {
     sockaddr_nl wanted{};
     wanted.nl_family = AF_NETLINK;
     wanted.nl_groups = RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR;
-    if (news >= 0)
-        ::bind(news, reinterpret_cast<const sockaddr*>(&wanted), sizeof wanted);
+    if (news >= 0) // If it fails, nothing is ever heard from there, as without the socket.
+        std::ignore = ::bind(news, reinterpret_cast<const sockaddr*>(&wanted), sizeof wanted);
     return news;
 }
 

@@ -65,6 +65,7 @@ public:
                 .index = number_in(first_line_of(entry.path() / "index"))};
         }
         std::vector<VideoNode> nodes;
+        nodes.reserve(found.size());
         for (auto& [number, node] : found)
             nodes.push_back(std::move(node));
         return nodes;

@@ -39,7 +39,8 @@ CallMedia::CallMedia(MediaServer outside, boost::asio::any_io_executor executor)
 }
 
 /// Through LiveKit's HTTP API for its rooms.
-void CallMedia::Outside::order(std::string what, std::string_view right, const json::Object& details) const {
+void CallMedia::Outside::order(const std::string& what, std::string_view right,
+                               const json::Object& details) const {
     if (under_way.use_count() > most_orders)
         return log::warn(log_target, "LiveKit at {} doesn't keep up", server.url);
     const auto token = server.token(details.text("room").value_or(""), {}, {}, now_ms() / 1000, right);

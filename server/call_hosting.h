@@ -42,7 +42,7 @@ private:
         boost::asio::any_io_executor executor;
         std::shared_ptr<const int> under_way = std::make_shared<int>(); ///< held by each order
 
-        void order(std::string what, std::string_view right, const json::Object& details) const;
+        void order(const std::string& what, std::string_view right, const json::Object& details) const;
     };
     std::variant<Forwarder*, Outside> m_media;
 };

@@ -67,6 +67,7 @@ Bytes film_gif() {
 
 Result<> write_sets(Store& store) {
     std::vector<Bytes> pictures;
+    pictures.reserve(stickers);
     for (int number = 0; number < stickers; ++number)
         pictures.push_back(draw_sticker(unsigned(number)));
     for (int set = 0; set < sets; ++set)

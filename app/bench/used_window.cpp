@@ -46,11 +46,13 @@ void measure_typing(Used& window) {
 }
 
 void measure_scrolling(Used& window, bool is_offscreen, const QString& list) {
-    std::vector<double> times;
     const auto place = middle_of(window.element(list));
     const bool is_chat = list == "messages";
     const qreal step_size = is_chat ? 60 : -60;
-    for (int step = 0; step < (is_chat ? 500 : 250); ++step)
+    const int steps = is_chat ? 500 : 250;
+    std::vector<double> times;
+    times.reserve(steps);
+    for (int step = 0; step < steps; ++step)
         times.push_back(window.time([&] { window.hand().scroll(place, step_size); }));
     print("frames while scrolling, half of them", median(times), "ms", "16 at most");
     print("  95 of 100", percentile(times, 0.95), "ms", is_offscreen ? "16 at most" : "");

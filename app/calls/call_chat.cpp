@@ -28,7 +28,7 @@ CallChat::Step step_of(const CallFile& file) {
 
 /// CHOSEN: whether the user chooses where files are saved, which may be outside of velmo's folder.
 QString status_of(const CallFile& file, bool chosen) {
-    const QString size = format_size(file.size);
+    QString size = format_size(file.size);
     if (file.own)
         return size + (file.failed ? " · not sent" : file.complete ? " · sent" : " · sending");
     if (!file.saved_as)

@@ -20,8 +20,8 @@ ShareSource row_of(const ScreenSource& source) {
         row.title = row.window ? "Window" : "Entire Screen";
     if (const auto& picture = source.picture;
         picture && picture->pixels.size() >= std::size_t{4} * picture->width * picture->height)
-        row.picture = QImage(picture->pixels.data(), picture->width, picture->height, 4 * picture->width,
-                             QImage::Format_RGB32)
+        row.picture = QImage(picture->pixels.data(), picture->width, picture->height,
+                             qsizetype{4} * picture->width, QImage::Format_RGB32)
                           .copy();
     return row;
 }
@@ -149,7 +149,7 @@ void ScreenShare::look() {
               });
 }
 
-void ScreenShare::take_sources(std::vector<ScreenSource> sources) {
+void ScreenShare::take_sources(const std::vector<ScreenSource>& sources) {
     std::vector<ShareSource> rows;
     for (const ScreenSource& source : sources) {
         if (std::ranges::find(rows, QString::fromStdString(source.id), &ShareSource::id) == rows.end())

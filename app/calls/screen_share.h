@@ -105,7 +105,7 @@ Q_SIGNALS:
     void told(const QString& text);
 
 private:
-    void take_sources(std::vector<ScreenSource> sources);
+    void take_sources(const std::vector<ScreenSource>& sources);
     void read_quality();
     void ask_for_stats();
     void show_viewers();

@@ -20,7 +20,7 @@ std::optional<QString> query_in(const QString& text) {
     const auto at = text.lastIndexOf('@');
     if (at < 0 || (at > 0 && !text[at - 1].isSpace()))
         return {};
-    const QString query = text.sliced(at + 1);
+    QString query = text.sliced(at + 1);
     if (query.toUcs4().size() > longest || query.contains('\n') || query.count(' ') > 1)
         return {};
     return query;
@@ -130,6 +130,7 @@ void Mentions::find() {
     found.resize(std::min(found.size(), most));
 
     std::vector<MentionRow> rows;
+    rows.reserve(found.size());
     for (Candidate& one : found)
         rows.push_back(std::move(one.row));
     if (rows.empty() && m_rows.empty())

@@ -145,6 +145,7 @@ void People::show_presence(const QString& account) {
 
 std::vector<PersonRow> People::rows_of_contacts() const {
     std::vector<PersonRow> rows;
+    rows.reserve(m_people.size());
     for (const Person& person : m_people)
         rows.push_back(contact_row(person, *m_app, m_who));
     const QString count = QString("%1 contact%2").arg(rows.size()).arg(rows.size() == 1 ? "" : "s");

@@ -37,7 +37,7 @@ QString fetch_hint(const ChatFile& file, const FileSituation& situation) {
 
 QString status_line(const ChatFile& file, const FileSituation& situation) {
     const FileView& view = file.view();
-    const QString size = format_size(view.size);
+    QString size = format_size(view.size);
     if (file.is_underway()) {
         if (!file.message->mine && situation.drive_is_full)
             return "Waiting for room on the drive · " + amounts(view, situation.fraction);

@@ -49,7 +49,7 @@ std::optional<fs::path> pack_into(const fs::path& place, const fs::path& folder,
         log::warn(component, "can't pack a folder: {}", packed.error());
         return {};
     }
-    const auto archive = *free / numbered_name(name + ".zip");
+    auto archive = *free / numbered_name(name + ".zip");
     std::error_code error;
     fs::rename(unfinished, archive, error);
     if (error) {

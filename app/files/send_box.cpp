@@ -90,6 +90,7 @@ void SendBox::take_picture(int number, QSize room, const QImage& picture) {
 
 void SendBox::show() {
     std::vector<PendingRow> rows;
+    rows.reserve(m_files.size());
     for (const Entry& entry : m_files)
         rows.push_back({.number = entry.number,
                         .name = shown_file_name(entry.file.name),

@@ -18,7 +18,7 @@ using namespace std::chrono_literals;
 constexpr std::uint64_t too_little = 32 << 20;
 
 /// Returns false if stopped before the time is up.
-bool pause(std::stop_token end, std::chrono::seconds time) {
+bool pause(const std::stop_token& end, std::chrono::seconds time) {
     std::mutex mutex;
     std::unique_lock lock(mutex);
     std::condition_variable_any().wait_for(lock, end, time, [] { return false; });

@@ -74,11 +74,11 @@ Routine<StepResult> react_to(Actor& actor, Condition fits, QString emoji) {
 }
 
 Routine<StepResult> react(Actor& actor, std::string emoji) {
-    return react_to(actor, is_theirs, QString::fromStdString(emoji));
+    co_return co_await react_to(actor, is_theirs, QString::fromStdString(emoji));
 }
 
 Routine<StepResult> react_to_own(Actor& actor, std::string emoji) {
-    return react_to(actor, is_mine, QString::fromStdString(emoji));
+    co_return co_await react_to(actor, is_mine, QString::fromStdString(emoji));
 }
 
 Routine<StepResult> delete_for_everyone(Actor& actor, std::string) {
@@ -175,7 +175,9 @@ Routine<StepResult> vote(Actor& actor, std::string argument) {
     co_return {};
 }
 
-Routine<StepResult> show_votes(Actor& actor, std::string) { return click_in_poll(actor, "voters-"); }
+Routine<StepResult> show_votes(Actor& actor, std::string) {
+    co_return co_await click_in_poll(actor, "voters-");
+}
 
 Routine<StepResult> end_poll(Actor& actor, std::string) {
     const auto clicked = co_await click_in_poll(actor, "end-");

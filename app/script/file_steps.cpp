@@ -45,8 +45,12 @@ Routine<StepResult> click_in_box(Actor& actor, QString button) {
         co_return std::unexpected("no send box");
     co_return {};
 }
-Routine<StepResult> send_box(Actor& actor, std::string) { return click_in_box(actor, "box-send"); }
-Routine<StepResult> cancel_box(Actor& actor, std::string) { return click_in_box(actor, "box-cancel"); }
+Routine<StepResult> send_box(Actor& actor, std::string) {
+    co_return co_await click_in_box(actor, "box-send");
+}
+Routine<StepResult> cancel_box(Actor& actor, std::string) {
+    co_return co_await click_in_box(actor, "box-cancel");
+}
 
 /// Pastes a picture without using the clipboard, which somebody else may need.
 Routine<StepResult> paste_image(Actor& actor, std::string path) {

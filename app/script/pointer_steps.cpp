@@ -83,6 +83,12 @@ Routine<StepResult> click_button(Actor& actor, QString button) {
         co_return std::unexpected("no New button");
     co_return {};
 }
+Routine<StepResult> open_new_menu(Actor& actor, std::string) {
+    co_return co_await click_button(actor, "new");
+}
+Routine<StepResult> open_status_menu(Actor& actor, std::string) {
+    co_return co_await click_button(actor, "my-status");
+}
 
 } // namespace
 
@@ -94,8 +100,8 @@ std::span<const Step> pointer_steps() {
         {"hover", hover},
         {"menu", open_message_menu},
         {"menu-row", open_chat_menu},
-        {"new-menu", [](Actor& actor, std::string) { return click_button(actor, "new"); }},
-        {"status-menu", [](Actor& actor, std::string) { return click_button(actor, "my-status"); }},
+        {"new-menu", open_new_menu},
+        {"status-menu", open_status_menu},
     };
     return steps;
 }

@@ -52,7 +52,7 @@ QVariantList LimitRows::rows() const {
 }
 
 QString LimitRows::footnote() const {
-    const QString invitation = "Send your account ID to the server owner if you were invited.";
+    QString invitation = "Send your account ID to the server owner if you were invited.";
     const auto limits = m_app ? m_app->messenger().limits() : std::nullopt;
     if (!limits)
         return invitation;

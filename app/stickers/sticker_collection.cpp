@@ -159,7 +159,7 @@ void StickerCollection::store_set(const QString& title, std::vector<fs::path> fi
               });
 }
 
-void StickerCollection::add_gifs(const QList<QUrl>& chosen, Tell tell) {
+void StickerCollection::add_gifs(const QList<QUrl>& chosen, const Tell& tell) {
     add_next(std::make_shared<std::vector<fs::path>>(paths_of(chosen)), 0, tell);
 }
 

@@ -48,7 +48,7 @@ public:
     void import_sets(std::vector<std::string> names, Tell tell);
     /// Makes a set from pictures and from folders of pictures.
     void make_set(const QList<QUrl>& chosen, Tell tell);
-    void add_gifs(const QList<QUrl>& chosen, Tell tell);
+    void add_gifs(const QList<QUrl>& chosen, const Tell& tell);
 
 Q_SIGNALS:
     /// The user's sets or GIFs have changed, so views must read them again.

@@ -10,8 +10,7 @@ inline bool is_from_telegram(std::string_view set) { return set.starts_with("tg:
 
 /// The address of an imported set, such as "t.me/addstickers/Cats".
 inline QString telegram_link(std::string_view set) {
-    const auto name = set.substr(3);
-    return "t.me/addstickers/" + QString::fromUtf8(name.data(), std::ssize(name));
+    return "t.me/addstickers/" + QString::fromUtf8(set.substr(3));
 }
 
 } // namespace velmo

@@ -261,7 +261,7 @@ TEST_F(CallMeeting, ALinkBringsPeopleTogether) {
 }
 
 TEST_F(CallMeeting, TheHostOfACallThroughTheServerEndsItForEveryone) {
-    const auto group = form_group();
+    form_group();
     Stage stage = show();
     stage.click("call-menu");
     stage.click("call-group");

@@ -29,7 +29,7 @@ struct ChatHistoryTest : testing::Test, Conversation {
                 MessageRow row{.id = "m" + std::to_string(++written),
                                .conv = chat(),
                                .author = ben().account(),
-                               .ts = locale::current_time() - 1'000'000 + written * 100,
+                               .ts = locale::current_time() - 1'000'000 + std::int64_t{100} * written,
                                .type = MessageKind::Text,
                                .text = std::string(any(1, 400), 'a' + written % 26),
                                .status = MessageStatus::Seen};

@@ -301,7 +301,7 @@ TEST_F(ComposerTest, KeepsTheDraftForASuddenEnd) {
 }
 
 TEST_F(ComposerTest, IsPicturedAndAccessible) {
-    const auto said = say("Hello <b>Ben</b>, this is the message that is about to be answered");
+    say("Hello <b>Ben</b>, this is the message that is about to be answered");
     for (const bool dark : {false, true}) {
         theme().set_dark(dark);
         const QString suffix = dark ? "-dark" : "-light";

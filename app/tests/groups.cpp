@@ -266,7 +266,7 @@ TEST_F(GroupPages, FormsCloseWhenTheUserIsRemoved) {
 }
 
 TEST_F(GroupPages, WhoeverLeavesCanOnlyRead) {
-    const auto group = form_group();
+    form_group();
     Stage stage = show();
     stage.window().resize(1000, 1300);
     stage.click("chat-title");

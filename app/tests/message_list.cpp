@@ -55,6 +55,7 @@ public:
     /// Occasionally makes a row higher than the view.
     std::vector<Rows::Row> new_rows(int count) {
         std::vector<Rows::Row> added;
+        added.reserve(count);
         for (int i = 0; i < count; ++i)
             added.push_back({m_next++, any(0, 30) == 0 ? any(2000, 8000) : any(1, 300)});
         return added;

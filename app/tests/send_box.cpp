@@ -21,8 +21,6 @@
 namespace velmo {
 namespace {
 
-using testing::ElementsAre;
-
 struct SendBoxTest : testing::Test, Conversation {
     TemporaryFolder folder;
     /// Usable while no chat is open, unlike `view()`.
@@ -108,7 +106,7 @@ TEST_F(SendBoxTest, CopiesWhatIsDropped) {
 }
 
 TEST_F(SendBoxTest, GivesTheCaptionBack) {
-    const auto other = operations::send_text(ada(), chat(), {.text = "Mine"}).wait().value();
+    ASSERT_TRUE(operations::send_text(ada(), chat(), {.text = "Mine"}).wait());
     stage().wait_until([&] { return list().last_visible() == 0; });
     const QUrl a = file("a.txt"), b = file("b.txt");
     hand().type("hello ");

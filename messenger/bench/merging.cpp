@@ -75,7 +75,7 @@ void measure_merging() {
     const auto reversed = [](const Write& word) {
         return [word](std::size_t i) { return word(longest - i); };
     };
-    const auto same = [](std::u16string word) { return [word](std::size_t) { return word; }; };
+    const auto same = [](const std::u16string& word) { return [word](std::size_t) { return word; }; };
     const auto grown = [](std::size_t i) { return std::u16string(i % 500 + 1, u'a') + u' '; };
     struct {
         std::string_view what;

@@ -75,7 +75,7 @@ struct ChannelTable {
 class Channels {
 public:
     /// Like KnownCalls::with(). The two locks are never held at the same time.
-    template <class Work> auto with(Work work) {
+    template <class Work> auto with(const Work& work) {
         std::lock_guard lock(m_lock);
         return work(m_table);
     }

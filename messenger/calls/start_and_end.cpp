@@ -74,6 +74,7 @@ Headset::Choice choice(MessengerState& state) {
 
 std::vector<std::string> names_of(const std::vector<SoundDevice>& devices) {
     std::vector<std::string> names;
+    names.reserve(devices.size());
     for (const auto& device : devices)
         names.push_back(device.name);
     return names;

@@ -101,7 +101,7 @@ public:
         : reports(asio::make_strand(executor)), turns(asio::make_strand(executor)), entering(executor) {}
 
     /// Reads or changes the table. The work must not block, use the database or send events.
-    template <class Work> auto with(Work work) {
+    template <class Work> auto with(const Work& work) {
         std::lock_guard lock(m_lock);
         return work(m_table);
     }

@@ -17,7 +17,7 @@ namespace velmo {
 void log_failure(std::exception_ptr failure) {
     try {
         if (failure)
-            std::rethrow_exception(failure);
+            std::rethrow_exception(std::move(failure));
     } catch (const std::exception& error) {
         log::error("velmo_messenger", "a background job failed: {}", error.what());
     }
@@ -64,13 +64,13 @@ void TaskGroup::spawn(awaitable<void> work) {
     asio::post(task->strand, [task, forget, work = std::move(work)]() mutable {
         if (task->ended)
             return forget();
-        asio::co_spawn(
-            task->strand, std::move(work),
-            asio::bind_cancellation_slot(task->signal.slot(), [task, forget](std::exception_ptr failure) {
-                forget();
-                if (!task->ended)
-                    log_failure(failure);
-            }));
+        asio::co_spawn(task->strand, std::move(work),
+                       asio::bind_cancellation_slot(task->signal.slot(),
+                                                    [task, forget](const std::exception_ptr& failure) {
+                                                        forget();
+                                                        if (!task->ended)
+                                                            log_failure(failure);
+                                                    }));
     });
 }
 
@@ -88,8 +88,9 @@ BackgroundTask::BackgroundTask(const asio::any_io_executor& executor, std::strin
 
 void BackgroundTask::start(std::function<awaitable<void>()> run) {
     m_stop = std::make_shared<asio::cancellation_signal>();
-    asio::co_spawn(m_strand, keep_running(m_turn, m_name, std::move(run)),
-                   asio::bind_cancellation_slot(m_stop->slot(), [stop = m_stop](std::exception_ptr) {}));
+    asio::co_spawn(
+        m_strand, keep_running(m_turn, m_name, std::move(run)),
+        asio::bind_cancellation_slot(m_stop->slot(), [stop = m_stop](const std::exception_ptr&) {}));
 }
 
 void BackgroundTask::stop() {

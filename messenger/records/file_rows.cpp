@@ -48,7 +48,7 @@ void describe_sticker(const StickerRef& sticker, FileRow& row) {
 }
 
 Word<FileKind> stored_kind(const FileRef& file) {
-    const Word<FileKind> kind(file.kind);
+    Word<FileKind> kind(file.kind);
     if (kind == FileKind::StickerSet) // whole sticker sets were once sent as messages
         return FileKind::File;
     if (kind == FileKind::Sticker && !is_sticker(file))

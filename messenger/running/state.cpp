@@ -56,13 +56,13 @@ struct MessengerState::Areas {
     Transfers transfers;
 };
 
-MessengerState::MessengerState(asio::any_io_executor executor, asio::any_io_executor workers,
+MessengerState::MessengerState(asio::any_io_executor threads, asio::any_io_executor workers,
                                DatabaseClaim claim, std::unique_ptr<Store> store, const Identity& identity,
                                std::string server, Messenger::Profile profile,
                                std::shared_ptr<Desktop> desktop)
-    : m_claim(std::move(claim)), executor(executor), workers(std::move(workers)), store(std::move(store)),
-      identity(identity), server(std::move(server)), host(net::normalize_server(this->server)),
-      profile(profile), net(executor, this->server, identity),
+    : m_claim(std::move(claim)), executor(std::move(threads)), workers(std::move(workers)),
+      store(std::move(store)), identity(identity), server(std::move(server)),
+      host(net::normalize_server(this->server)), profile(profile), net(executor, this->server, identity),
       m_areas(std::make_unique<Areas>(*this->store, executor, std::move(desktop))), typing(m_areas->typing),
       receipts(m_areas->receipts), departures(m_areas->departures), history(m_areas->history),
       own_group_changes(m_areas->own_group_changes), notes(m_areas->notes),

@@ -54,6 +54,7 @@ awaitable<Result<StickerSet>> make_set(std::shared_ptr<MessengerState> state, st
             pictures.push_back(std::move(*picture));
     }
     std::vector<stickers::NewSticker> set;
+    set.reserve(pictures.size());
     for (const auto& picture : pictures)
         set.push_back({.picture = picture});
     co_return co_await on(state->workers, [&] {

@@ -201,6 +201,7 @@ TEST_F(GroupCallsTest, OfFiveWhoEnterAVoiceChannelAtOnceOneIsLeftOut) {
     for (const auto* user : everybody)
         ASSERT_TRUE(eventually([&] { return (*user)->state().presence.online().size() == 4; }));
     std::vector<Operation<>> entering;
+    entering.reserve(everybody.size());
     for (auto* user : everybody)
         entering.push_back(operations::join_voice_channel(*user, group));
     int refused = 0; // Latecomers are told immediately that the channel is full.
@@ -237,10 +238,11 @@ TEST_F(GroupCallsTest, NobodyIsLeftInAVoiceChannelOrLiveWhoDidntWantIt) {
                 const auto call = views::call(ada);
                 return !call || !call->mic;
             }));
-        }
-        ASSERT_TRUE(operations::leave_call(ada).wait());
-        if (i % 2 != 0)
+            ASSERT_TRUE(operations::leave_call(ada).wait());
+        } else {
+            ASSERT_TRUE(operations::leave_call(ada).wait());
             ASSERT_TRUE(std::move(joined).wait());
+        }
         ASSERT_TRUE(eventually([&] { return !views::call(ada); }));
     }
 }

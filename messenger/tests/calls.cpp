@@ -348,11 +348,14 @@ TEST_F(CallsTest, HangingUpAtOnceLeavesNothing) {
     const auto before = threads();
     for (int i = 0; i < 50; ++i) {
         auto started = operations::start_call(ada, chat);
-        if (i % 2 == 0)
+        if (i % 2 == 0) {
             ASSERT_TRUE(std::move(started).wait());
-        std::ignore = operations::leave_call(ada).wait();
-        if (i % 2 != 0 && std::move(started).wait())
             std::ignore = operations::leave_call(ada).wait();
+        } else {
+            std::ignore = operations::leave_call(ada).wait();
+            if (std::move(started).wait())
+                std::ignore = operations::leave_call(ada).wait();
+        }
         ASSERT_FALSE(views::call(ada));
     }
     EXPECT_TRUE(eventually([&] { return server->hooks().open_rooms() == 0 && threads() <= before; }));

@@ -39,7 +39,7 @@ TEST_F(SendingFilesTest, AFileStandsInItsChatBeforeAnybodyCanHaveIt) {
     const auto content = content_of(3'000'000);
     ASSERT_TRUE(files::replace(folder.path() / "cat.jpg", content));
     auto sent = operations::send_file(ada, chat, {.content = folder.path() / "cat.jpg"});
-    const auto text = send(ada, "Look!");
+    send(ada, "Look!");
     const auto message = std::move(sent).wait().value();
 
     const auto entry = views::message(ada, message).value();

@@ -51,6 +51,7 @@ TEST_F(ForwardingTest, MessagesKeepTheirOrderAndTheirAuthor) {
 TEST_F(ForwardingTest, SurvivesClosingTheAccountAtOnce) {
     constexpr int count = 200;
     std::vector<std::string> messages;
+    messages.reserve(count);
     for (int number = 0; number < count; ++number)
         messages.push_back(send(ben, std::to_string(number)));
     std::ignore = operations::forward(ben, messages, {cleos_chat}, {});

@@ -8,7 +8,6 @@ namespace velmo {
 namespace {
 
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 /// Ada is in a group with Ben, who owns it and brings Eve in. It takes a while until Ada hears that.
 struct NewcomerTest : IntakeTest {
@@ -104,6 +103,7 @@ TEST_F(NewcomerTest, MayBeManyWithoutMakingTheUserSendForEver) {
     all_leaves(now_ms());
     std::vector<Person> crowd(90);
     std::vector<std::pair<const Person*, std::int64_t>> named;
+    named.reserve(crowd.size());
     for (const auto& person : crowd)
         named.emplace_back(&person, 0);
     hear(named);

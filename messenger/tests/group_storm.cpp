@@ -53,7 +53,7 @@ void rule(Messenger& messenger, const std::string& group, Dice& dice) {
     case 0:
         return attempt(operations::rename_group(messenger, group, writing_time()));
     case 1: // long enough that nothing disappears before it is compared
-        return attempt(operations::set_timer(messenger, group, 86'400 * (1 + dice.below(9))));
+        return attempt(operations::set_timer(messenger, group, std::int64_t{86'400} * (1 + dice.below(9))));
     case 2:
         return attempt(operations::set_member_role(messenger, group, member->account, dice.below(2) == 0));
     case 3:

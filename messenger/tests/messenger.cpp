@@ -69,6 +69,7 @@ TEST_F(MessengerTest, OperationsTakeTurnsInTheOrderOfTheirCalls) {
     User ada;
     std::vector<int> order;
     std::vector<Operation<int>> operations;
+    operations.reserve(200);
     for (int i = 0; i < 200; ++i) {
         operations.push_back(in_turn(ada->state(), [&order, i](MessengerState&) -> Result<int> {
             if (i == 50)

@@ -180,7 +180,7 @@ TEST_F(NoteTest, WhatIsTypedWithoutAPauseIsStoredAllTheSame) {
 /// The note is closed while the disk is busy, and when somebody's copy has just arrived.
 TEST_F(NoteTest, ClosingLosesNothing) {
     std::promise<void> busy, free;
-    const auto writer = std::async(std::launch::async, [&] {
+    auto writer = std::async(std::launch::async, [&] {
         return ada->state().store->write([&](sqlite::Connection&) -> sqlite::Result<void> {
             busy.set_value();
             free.get_future().wait();
@@ -191,6 +191,7 @@ TEST_F(NoteTest, ClosingLosesNothing) {
     Field(ada, chat).append(u"adas ");
     EXPECT_EQ(Field(ada, chat).text(), u"adas ");
     free.set_value();
+    ASSERT_TRUE(writer.get());
     ASSERT_TRUE(keeps(ada, "adas "));
 
     start(ben);
@@ -253,7 +254,7 @@ TEST_F(NoteTest, ClosedBeforeTheServerAnswersItIsLeft) {
     start(ada);
     start(ben);
     server->hooks().delay_frames(200ms);
-    Field(ada, chat);
+    std::ignore = Field(ada, chat);
     server->hooks().delay_frames(0ms);
     const Field bens(ben, chat);
     ASSERT_TRUE(eventually([&] { return bens.note().connected(); }));

@@ -7,7 +7,6 @@ namespace velmo {
 namespace {
 
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 std::vector<std::size_t> votes_in(const std::optional<PollView>& poll) {
     std::vector<std::size_t> votes;

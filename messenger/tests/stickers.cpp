@@ -79,12 +79,14 @@ TEST(StickerSetNames, AreFoundInLinksOrByThemselves) {
 
 struct StickerTest : ChatTest {
     MessengerState& state() const { return ada->state(); }
-    Result<StickerSet> store(const std::string& id, std::vector<int> pictures, stickers::Origin origin,
+    Result<StickerSet> store(const std::string& id, const std::vector<int>& pictures, stickers::Origin origin,
                              const std::string& title = "Set") const {
         std::vector<Bytes> content;
+        content.reserve(pictures.size());
         for (const int number : pictures)
             content.push_back(number < 0 ? bytes({1, 2, 3}) : gif(number));
         std::vector<stickers::NewSticker> stickers;
+        stickers.reserve(content.size());
         for (const auto& picture : content)
             stickers.push_back({.picture = picture, .emoji = "🐱"});
         return stickers::store(state(), id, title, stickers, origin);

@@ -4,7 +4,6 @@
 namespace velmo {
 namespace {
 
-using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 

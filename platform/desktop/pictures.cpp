@@ -132,7 +132,9 @@ public:
             m_bytes = picture;
             m_format = Format::Png;
         }
-        if (m_format == Format::Png && (m_without_texts = without_texts(m_bytes)))
+        if (m_format == Format::Png)
+            m_without_texts = without_texts(m_bytes);
+        if (m_without_texts)
             m_bytes = *m_without_texts;
         m_data = QByteArray::fromRawData(reinterpret_cast<const char*>(m_bytes.data()), std::ssize(m_bytes));
         m_buffer.setBuffer(&m_data);

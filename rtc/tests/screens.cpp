@@ -105,6 +105,7 @@ TEST(Screens, AreListedAndShared) {
 TEST(Screens, AreListedOnSeveralThreads) {
     const TestScreen screen;
     std::vector<std::jthread> threads;
+    threads.reserve(3);
     for (int i = 0; i < 3; ++i)
         threads.emplace_back([] {
             for (int times = 0; times < 50; ++times) {

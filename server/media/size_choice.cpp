@@ -38,6 +38,7 @@ SizeChoice::SizeChoice(Relay& relay, const media::TrackSettings& settings, Time 
         }
     std::ranges::sort(m_sizes, {}, &Size::width);
     std::vector<int> widths;
+    widths.reserve(m_sizes.size());
     for (const auto& size : m_sizes)
         widths.push_back(size.width);
     m_sizes.erase(m_sizes.begin() + static_cast<std::ptrdiff_t>(wanted_sizes(settings, widths)),

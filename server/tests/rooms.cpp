@@ -102,8 +102,8 @@ TEST_F(Rooms, RefusePeopleWithoutTheRoomsKey) {
 /// A call that Anna has opened.
 class Calls : public Rooms {
 protected:
+    Calls() { options.media = MediaServer{livekit.url(), "key", "secret"}; }
     void SetUp() override {
-        options.media = MediaServer{livekit.url(), "key", "secret"};
         Rooms::SetUp();
         open_call();
     }
@@ -225,10 +225,7 @@ TEST_F(Calls, DontWaitLongerForTheirHostWhenGuestsComeAndGo) {
 /// A call that this server hosts itself.
 class HeldCalls : public Calls {
 protected:
-    void SetUp() override {
-        Rooms::SetUp();
-        open_call();
-    }
+    HeldCalls() { options.media.reset(); }
 
     bool opens_call(std::string_view token) const {
         const auto path = "/rtc/validate?access_token=" + std::string(token);

@@ -10,7 +10,6 @@
 namespace velmo {
 namespace {
 
-using testing::ElementsAre;
 using testing::IsEmpty;
 
 /// Plays a steady tone on a speaker until the condition is met. False when the speaker is gone, or after a

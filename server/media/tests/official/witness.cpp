@@ -28,6 +28,7 @@ Witness::Fits with(const json::Object& part) {
 Witness::Witness(const std::vector<std::string>& command, std::string_view first) {
     auto words = command;
     std::vector<char*> arguments;
+    arguments.reserve(words.size() + 1);
     for (auto& word : words)
         arguments.push_back(word.data());
     arguments.push_back(nullptr);
