@@ -205,12 +205,9 @@ void CallTask::greet(const std::string& peer, Peer& link) {
 }
 
 void CallTask::apply_screen(Peer& link) {
-    const auto& quality = m_setup.quality;
-    link.link->limit(screen_track, {.bits = screen_budget(quality),
-                                    .frames = quality.rate,
-                                    .when_short = quality.rate < 30 ? SendLimits::WhenShort::LowerRate
-                                                                    : SendLimits::WhenShort::Nothing,
-                                    .active = !link.closed_screen});
+    auto limits = screen_limits(m_setup.quality);
+    limits.active = !link.closed_screen;
+    link.link->limit(screen_track, limits);
 }
 
 /// Makes a shared screen appear immediately and sharply, instead of after the seconds it takes to determine a
@@ -220,7 +217,7 @@ void CallTask::ramp_up_screen() {
         for (auto& [peer, link] : m_peers)
             link.link->expect_bits(bits);
     };
-    const auto bits = std::min(screen_budget(m_setup.quality), 4'000'000);
+    const auto bits = std::min(*screen_limits(m_setup.quality).bits, 4'000'000);
     expect(bits);
     m_screen_ramp.expires_after(300ms);
     m_screen_ramp.async_wait([=, self = shared_from_this()](const boost::system::error_code& error) {

@@ -28,8 +28,7 @@ boost::asio::awaitable<std::map<std::string, PeerStats>> CallTask::stats() {
     }
     auto counts = co_await count(std::move(all));
     const bool shares = m_setup.media.screen && m_setup.media.screen->is_on();
-    co_return m_stats.update(std::move(counts),
-                             shares ? std::optional(screen_budget(m_setup.quality)) : std::nullopt,
+    co_return m_stats.update(std::move(counts), shares ? screen_limits(m_setup.quality).bits : std::nullopt,
                              net::Clock::now());
 }
 

@@ -24,7 +24,7 @@ namespace velmo::rtc {
 /// be recognised.
 class CallTask : public std::enable_shared_from_this<CallTask> {
 public:
-    CallTask(const boost::asio::any_io_executor& executor, CallSetup setup, DirectCall::Listener listener);
+    CallTask(const boost::asio::any_io_executor& executor, CallSetup setup, CallListener listener);
 
     /// Runs something on the strand, unless the call has ended by then.
     template <class Work> void post(Work work) {
@@ -142,7 +142,7 @@ private:
 
     const boost::asio::strand<boost::asio::any_io_executor> m_strand;
     CallSetup m_setup;
-    const DirectCall::Listener m_listener;
+    const CallListener m_listener;
     const boost::asio::any_io_executor m_workers;
     const boost::asio::strand<boost::asio::any_io_executor> m_opening; ///< keeps files in order
     bool m_ended = false;

@@ -60,6 +60,8 @@ struct SendLimits {
     std::optional<WhenShort> when_short{};
     std::optional<bool> active{};
 };
+/// For a shared screen of this quality.
+SendLimits screen_limits(const ScreenQuality& quality);
 
 namespace peer_event {
 

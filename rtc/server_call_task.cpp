@@ -1,7 +1,7 @@
 #include "rtc/server_call_task.h"
 
+#include "core/ids.h"
 #include "core/log.h"
-#include "rtc/direct_call.h"
 
 #include <algorithm>
 
@@ -106,10 +106,7 @@ void ServerCallTask::publish_screen() {
     m_media->publish({.name = "screen",
                       .source = TrackSource::Screen,
                       .track = m_setup.media.screen,
-                      .limits = {.bits = screen_budget(quality),
-                                 .frames = quality.rate,
-                                 .when_short = quality.rate < 30 ? SendLimits::WhenShort::LowerRate
-                                                                 : SendLimits::WhenShort::Nothing},
+                      .limits = screen_limits(quality),
                       .width = width,
                       .height = even(width * 9 / 16)});
 }
@@ -145,7 +142,12 @@ void ServerCallTask::tell(const CallMessage& message) {
     m_media->send(std::string(caption_topic), write_call_message(message));
 }
 
+void ServerCallTask::lock(bool on) { ask({{"t", "call-lock"}, {"locked", on}}); }
+void ServerCallTask::remove(const std::string& peer) { ask({{"t", "call-kick"}, {"peer", peer}}); }
+void ServerCallTask::end_for_everyone() { ask({{"t", "call-end"}}); }
+
 void ServerCallTask::ask(json::Object frame) {
+    frame.set("rid", new_message_id());
     if (m_relation == Relation::Joined)
         m_signaling->send(frame);
     m_requests.push_back(std::move(frame));

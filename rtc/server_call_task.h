@@ -34,11 +34,13 @@ public:
     void camera_changed();
     void screen_changed(const ScreenQuality& quality);
     void watch(const std::string& peer, bool on);
+    /// A voice's volume also applies to what they share, until that has a volume of its own.
     void set_volume(const std::string& peer, bool sound, double volume);
     void share_sound(std::shared_ptr<LocalSound> sound, const std::optional<std::string>& app);
     void tell(const CallMessage& message);
-    /// A request by the host.
-    void ask(json::Object frame);
+    void lock(bool on);
+    void remove(const std::string& peer);
+    void end_for_everyone();
 
 private:
     using Timer = boost::asio::steady_timer;
@@ -55,6 +57,8 @@ private:
     template <class Other> void on(const Other&) {} // ignores events of direct calls
     void lose_connection();
     void finish(CallReport why);
+    /// Sends a request of the host.
+    void ask(json::Object frame);
     std::optional<json::Object> answered(std::string_view id);
 
     // The room on the media server

@@ -43,8 +43,7 @@ std::unique_ptr<rtc::OngoingCall> open_server_line(MessengerState& state, const 
                                .name = std::move(name)};
     if (call.shown.host)
         setup.host = net::host_signer(state.identity, call.room.id);
-    return std::make_unique<rtc::ServerCall>(state.executor, std::move(setup),
-                                             listener_of(state, call.serial));
+    return rtc::join_server_call(state.executor, std::move(setup), listener_of(state, call.serial));
 }
 
 /// Calls of a secret account must not reveal whose it is.
@@ -63,8 +62,7 @@ std::unique_ptr<rtc::OngoingCall> open_line(MessengerState& state, const OwnCall
         setup.name = std::move(name);
         setup.sponsor = net::relay_signer(state.identity, call.room.id);
     }
-    return std::make_unique<rtc::DirectCall>(state.executor, std::move(setup),
-                                             listener_of(state, call.serial));
+    return rtc::join_direct_call(state.executor, std::move(setup), listener_of(state, call.serial));
 }
 
 Headset::Choice choice(MessengerState& state) {
