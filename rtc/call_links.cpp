@@ -184,7 +184,7 @@ void CallTask::take_end(const std::string& peer) {
     part(peer);
     // They may have found the server again, and connect to everybody anew.
     if (m_lost)
-        reconnect_after(0s);
+        run_after(m_reconnect, 0s, &CallTask::reconnect);
 }
 
 void CallTask::greet(const std::string& peer, Peer& link) {
@@ -219,17 +219,10 @@ void CallTask::ramp_up_screen() {
     };
     const auto bits = std::min(*screen_limits(m_setup.quality).bits, 4'000'000);
     expect(bits);
-    m_screen_ramp.expires_after(300ms);
-    m_screen_ramp.async_wait([=, self = shared_from_this()](const boost::system::error_code& error) {
-        if (error || self->m_ended)
-            return;
-        if (self->m_setup.media.screen->is_on())
+    run_after(m_screen_ramp, 300ms, [=](CallTask& task) {
+        if (task.m_setup.media.screen->is_on())
             expect(bits);
-        self->m_screen_ramp.expires_after(1700ms);
-        self->m_screen_ramp.async_wait([=](const boost::system::error_code& cancelled) {
-            if (!cancelled && !self->m_ended)
-                expect(std::nullopt);
-        });
+        task.run_after(task.m_screen_ramp, 1700ms, [=](CallTask&) { expect(std::nullopt); });
     });
 }
 

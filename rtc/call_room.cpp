@@ -99,15 +99,7 @@ void CallTask::on(const room_event::Error& event) {
 void CallTask::lose_connection() {
     m_lost = true;
     report(call_report::Link{RoomState::Connecting});
-    reconnect_after(pause_after(m_attempts++));
-}
-
-void CallTask::reconnect_after(Timer::duration wait) {
-    m_reconnect.expires_after(wait);
-    m_reconnect.async_wait([self = shared_from_this()](const boost::system::error_code& error) {
-        if (!error && !self->m_ended)
-            self->reconnect();
-    });
+    run_after(m_reconnect, pause_after(m_attempts++), &CallTask::reconnect);
 }
 
 /// Uses a new id, because the server may still show the old one to the others.

@@ -93,11 +93,7 @@ void CallTask::tick() {
             link.link->log_sound();
     for (auto& change : m_videos.changes())
         report(std::move(change));
-    m_ticks.expires_at(std::max(m_ticks.expiry() + 200ms, Timer::clock_type::now()));
-    m_ticks.async_wait([self = shared_from_this()](const boost::system::error_code& error) {
-        if (!error && !self->m_ended)
-            self->tick();
-    });
+    run_at(m_ticks, std::max(m_ticks.expiry() + 200ms, Timer::clock_type::now()), &CallTask::tick);
 }
 
 void CallTask::report_levels() {

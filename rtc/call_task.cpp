@@ -5,7 +5,7 @@
 namespace velmo::rtc {
 
 CallTask::CallTask(const boost::asio::any_io_executor& executor, CallSetup setup, CallListener listener)
-    : m_strand(boost::asio::make_strand(executor)), m_setup(std::move(setup)),
+    : OnStrand(boost::asio::make_strand(executor)), m_setup(std::move(setup)),
       m_listener(std::move(listener)), m_workers(m_setup.workers ? m_setup.workers : executor),
       m_opening(boost::asio::make_strand(m_workers)), m_ticks(m_strand), m_reconnect(m_strand),
       m_screen_ramp(m_strand) {}

@@ -3,36 +3,25 @@
 #include "rtc/direct_call.h"
 #include "rtc/files_in.h"
 #include "rtc/files_out.h"
+#include "rtc/on_strand.h"
 #include "rtc/peer_link.h"
 #include "rtc/received_videos.h"
 #include "rtc/remote_media.h"
 #include "rtc/signaling.h"
-
-#include <boost/asio/post.hpp>
-#include <boost/asio/steady_timer.hpp>
-#include <boost/asio/strand.hpp>
 
 #include <map>
 #include <set>
 
 namespace velmo::rtc {
 
-/// One direct call from its first connection to its end. Everything happens on one strand in order, and
-/// nothing there blocks.
+/// One direct call from its first connection to its end.
 ///
 /// Everybody has a link to everybody else. Each link has a number, so that late events of an earlier one can
 /// be recognised.
-class CallTask : public std::enable_shared_from_this<CallTask> {
+class CallTask : public OnStrand<CallTask> {
 public:
     CallTask(const boost::asio::any_io_executor& executor, CallSetup setup, CallListener listener);
 
-    /// Runs something on the strand, unless the call has ended by then.
-    template <class Work> void post(Work work) {
-        boost::asio::post(m_strand, [self = shared_from_this(), work = std::move(work)]() mutable {
-            if (!self->m_ended)
-                work(*self);
-        });
-    }
     std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const;
     /// Opens a file on a thread where that may take a while, and sends it.
     void open(CallFile file);
@@ -54,7 +43,6 @@ public:
 private:
     static constexpr std::size_t screen_track = 2; ///< after the microphone and the camera
 
-    using Timer = boost::asio::steady_timer;
     enum class LinkUse : std::uint8_t { Call, MusicOut, MusicIn };
     struct Link {
         std::uint64_t number;
@@ -91,7 +79,6 @@ private:
     void on(const room_event::Error& event);
     template <class Other> void on(const Other&) {} // ignores events of server calls
     void lose_connection();
-    void reconnect_after(Timer::duration wait);
     void reconnect();
     bool is_own(const std::string& id) const { return id == m_own_id || m_former_ids.contains(id); }
     void send(const std::string& peer, LinkUse use, SignalPayload payload);
@@ -140,12 +127,10 @@ private:
 
     template <class Report> void report(Report report) { m_listener(std::move(report)); }
 
-    const boost::asio::strand<boost::asio::any_io_executor> m_strand;
     CallSetup m_setup;
     const CallListener m_listener;
     const boost::asio::any_io_executor m_workers;
-    const boost::asio::strand<boost::asio::any_io_executor> m_opening; ///< keeps files in order
-    bool m_ended = false;
+    const Strand m_opening; ///< keeps files in order
 
     std::string m_own_id = random_id();
     std::set<std::string, std::less<>> m_former_ids; ///< our ids before connections were lost

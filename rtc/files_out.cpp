@@ -2,8 +2,6 @@
 
 #include "core/log.h"
 
-#include <boost/asio/post.hpp>
-
 #include <algorithm>
 #include <unistd.h>
 
@@ -50,15 +48,13 @@ std::optional<Bytes> SentFile::piece(std::uint8_t number, std::uint32_t index) c
 }
 
 void FilesOut::send(std::shared_ptr<SentFile> file, std::uint8_t number) {
-    boost::asio::post(m_strand, [self = shared_from_this(), file = std::move(file), number]() mutable {
-        self->m_queue.push_back({std::move(file), number});
-        self->pump();
+    post([file = std::move(file), number](FilesOut& files) mutable {
+        files.m_queue.push_back({std::move(file), number});
+        files.pump();
     });
 }
 
-void FilesOut::go_on() {
-    boost::asio::post(m_strand, [self = shared_from_this()] { self->pump(); });
-}
+void FilesOut::go_on() { post(&FilesOut::pump); }
 
 void FilesOut::pump() {
     while (!m_queue.empty()) {
@@ -85,13 +81,9 @@ void FilesOut::pump() {
 
 void FilesOut::pause() {
     m_is_pausing = true;
-    m_pause.expires_after(rest);
-    m_pause.async_wait([weak = weak_from_this()](const boost::system::error_code& error) {
-        const auto self = weak.lock();
-        if (error || !self)
-            return;
-        self->m_is_pausing = false;
-        self->pump();
+    run_after(m_pause, rest, [](FilesOut& files) {
+        files.m_is_pausing = false;
+        files.pump();
     });
 }
 

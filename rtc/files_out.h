@@ -2,8 +2,6 @@
 #include "rtc/files_in.h"
 #include "rtc/peer_link.h"
 
-#include <boost/asio/steady_timer.hpp>
-
 #include <atomic>
 #include <deque>
 
@@ -40,12 +38,12 @@ private:
 
 /// The files on their way to one person, one after the other, as fast as the line takes them. While people
 /// talk, their voices go first.
-class FilesOut : public std::enable_shared_from_this<FilesOut> {
+class FilesOut : public OnStrand<FilesOut> {
 public:
     /// `failed` is called for interrupted files.
     FilesOut(const boost::asio::any_io_executor& workers, std::weak_ptr<PeerLink> link, int channel,
              std::function<void(const CallFile&)> failed)
-        : m_strand(boost::asio::make_strand(workers)), m_link(std::move(link)), m_channel(channel),
+        : OnStrand(boost::asio::make_strand(workers)), m_link(std::move(link)), m_channel(channel),
           m_failed(std::move(failed)), m_pause(m_strand) {}
 
     void send(std::shared_ptr<SentFile> file, std::uint8_t number);
@@ -63,7 +61,6 @@ private:
     void pump();
     void pause();
 
-    const boost::asio::strand<boost::asio::any_io_executor> m_strand;
     const std::weak_ptr<PeerLink> m_link;
     const int m_channel;
     const std::function<void(const CallFile&)> m_failed;
@@ -71,7 +68,7 @@ private:
 
     // On the strand:
     std::deque<Outgoing> m_queue;
-    boost::asio::steady_timer m_pause; ///< until the next piece, when they are held back
+    Timer m_pause; ///< until the next piece, when they are held back
     bool m_is_pausing = false;
 };
 

@@ -9,7 +9,6 @@ namespace velmo::rtc {
 namespace {
 
 using namespace std::chrono_literals;
-using boost::system::error_code;
 
 constexpr auto log_target = "velmo_rtc::server";
 constexpr auto ping_every = 10s;
@@ -69,15 +68,8 @@ private:
     const std::uint64_t m_number;
 };
 
-template <class Work> void MediaClient::post(Work work) {
-    boost::asio::post(m_strand, [self = shared_from_this(), work = std::move(work)]() mutable {
-        if (!self->m_ended)
-            work(*self);
-    });
-}
-
 MediaClient::MediaClient(Strand strand, const Room& room, LinkSettings settings, Listener listener)
-    : m_strand(std::move(strand)), m_settings(std::move(settings)), m_listener(std::move(listener)),
+    : OnStrand(std::move(strand)), m_settings(std::move(settings)), m_listener(std::move(listener)),
       m_cipher(std::make_shared<FrameCipher>(room)), m_retry(m_strand), m_pings(m_strand), m_answer(m_strand),
       m_down(m_strand) {}
 
@@ -151,11 +143,7 @@ void MediaClient::look_for_way_back(std::string_view why) {
 }
 
 void MediaClient::connect_again(Timer::duration wait) {
-    m_retry.expires_after(wait);
-    m_retry.async_wait([self = shared_from_this()](const error_code& error) {
-        if (!error && !self->m_ended)
-            self->open_signal(!self->m_self.sid.empty());
-    });
+    run_after(m_retry, wait, [](MediaClient& client) { client.open_signal(!client.m_self.sid.empty()); });
 }
 
 /// Joins as if for the first time.
@@ -185,20 +173,16 @@ void MediaClient::ask_for_signal(Timer::duration longest) {
     if (!m_has_signal)
         return;
     send({media::Ping{.timestamp = now_ms()}});
-    m_answer.expires_after(longest);
-    m_answer.async_wait([self = shared_from_this()](const error_code& error) {
-        if (!error && !self->m_ended && self->m_has_signal)
-            self->look_for_way_back("no answer");
+    run_after(m_answer, longest, [](MediaClient& client) {
+        if (client.m_has_signal)
+            client.look_for_way_back("no answer");
     });
 }
 
 void MediaClient::say_pings() {
-    m_pings.expires_after(ping_every);
-    m_pings.async_wait([self = shared_from_this()](const error_code& error) {
-        if (error || self->m_ended)
-            return;
-        self->ask_for_signal(longest_answer);
-        self->say_pings();
+    run_after(m_pings, ping_every, [](MediaClient& client) {
+        client.ask_for_signal(longest_answer);
+        client.say_pings();
     });
 }
 
@@ -428,10 +412,9 @@ void MediaClient::on(const media_event::Connection& event) {
         return begin_anew("a connection had to be closed");
     if (event.state == Connection::Lost)
         return look_for_way_back("no connection");
-    m_down.expires_after(patience);
-    m_down.async_wait([self = shared_from_this()](const error_code& error) {
-        if (!error && !self->m_ended && self->m_connected.size() < 2)
-            self->look_for_way_back("no connection");
+    run_after(m_down, patience, [](MediaClient& client) {
+        if (client.m_connected.size() < 2)
+            client.look_for_way_back("no connection");
     });
 }
 

@@ -27,7 +27,7 @@ VideoKind kind_of(const media::Track& track) {
 
 ServerCallTask::ServerCallTask(const boost::asio::any_io_executor& executor, ServerCallSetup setup,
                                CallListener listener)
-    : m_strand(boost::asio::make_strand(executor)), m_setup(std::move(setup)),
+    : OnStrand(boost::asio::make_strand(executor)), m_setup(std::move(setup)),
       m_listener(std::move(listener)), m_ticks(m_strand), m_reconnect(m_strand) {}
 
 void ServerCallTask::start() {
@@ -235,11 +235,7 @@ std::optional<json::Object> ServerCallTask::answered(std::string_view id) {
 void ServerCallTask::lose_connection() {
     ++m_connection; // Events from the old connection are ignored.
     m_relation = Relation::Rejoining;
-    m_reconnect.expires_after(pause_after(m_attempts++));
-    m_reconnect.async_wait([self = shared_from_this()](const boost::system::error_code& error) {
-        if (!error && !self->m_ended)
-            self->connect();
-    });
+    run_after(m_reconnect, pause_after(m_attempts++), &ServerCallTask::connect);
 }
 
 // The room on the media server
@@ -264,11 +260,8 @@ void ServerCallTask::on(const media_room::Ended& event) {
     log::info(log_target, "server call: disconnected ({})", event.why);
     m_is_joined = false; // A timer event may already be queued.
     // If anybody knows why, it is the account server, which may say so a moment later.
-    m_ticks.expires_after(m_relation == Relation::Joined ? 1s : 0s);
-    m_ticks.async_wait([self = shared_from_this()](const boost::system::error_code& error) {
-        if (!error && !self->m_ended)
-            self->finish(call_report::Closed{"disconnected"});
-    });
+    run_after(m_ticks, m_relation == Relation::Joined ? 1s : 0s,
+              [](ServerCallTask& task) { task.finish(call_report::Closed{"disconnected"}); });
 }
 
 void ServerCallTask::on(const media_room::Came& event) {
@@ -351,6 +344,8 @@ void ServerCallTask::on(const media_room::Message& event) {
 }
 
 void ServerCallTask::tick() {
+    if (!m_is_joined)
+        return;
     call_report::Levels levels{m_setup.media.microphone->take_level(), {}};
     for (const auto& [peer, sound] : m_voices)
         levels.peers.emplace_back(peer, sound->take_level());
@@ -365,11 +360,7 @@ void ServerCallTask::tick() {
     }
     report(std::move(levels));
     report_videos();
-    m_ticks.expires_at(std::max(m_ticks.expiry() + 200ms, Timer::clock_type::now()));
-    m_ticks.async_wait([self = shared_from_this()](const boost::system::error_code& error) {
-        if (!error && !self->m_ended && self->m_is_joined)
-            self->tick();
-    });
+    run_at(m_ticks, std::max(m_ticks.expiry() + 200ms, Timer::clock_type::now()), &ServerCallTask::tick);
 }
 
 void ServerCallTask::report_videos() {

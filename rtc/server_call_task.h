@@ -1,28 +1,21 @@
 #pragma once
 #include "rtc/media_client.h"
+#include "rtc/on_strand.h"
 #include "rtc/received_videos.h"
 #include "rtc/server_call.h"
 #include "rtc/signaling.h"
 
 namespace velmo::rtc {
 
-/// A server call from its first connection to its end. Everything happens on one strand in order, and nothing
-/// there blocks.
+/// A server call from its first connection to its end.
 ///
 /// The account server says where the call is hosted, and receives the host's requests. If the connection to
 /// it breaks, the call continues, and this side joins the room again with the same id.
-class ServerCallTask : public std::enable_shared_from_this<ServerCallTask> {
+class ServerCallTask : public OnStrand<ServerCallTask> {
 public:
     ServerCallTask(const boost::asio::any_io_executor& executor, ServerCallSetup setup,
                    CallListener listener);
 
-    /// Runs something on the strand, unless the call has ended by then.
-    template <class Work> void post(Work work) {
-        boost::asio::post(m_strand, [self = shared_from_this(), work = std::move(work)]() mutable {
-            if (!self->m_ended)
-                work(*self);
-        });
-    }
     std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const {
         return m_videos.find(peer, kind);
     }
@@ -43,7 +36,6 @@ public:
     void end_for_everyone();
 
 private:
-    using Timer = boost::asio::steady_timer;
     using Sounds = std::map<std::string, std::shared_ptr<RemoteSound>, std::less<>>;
 
     // The room on the account server
@@ -80,10 +72,8 @@ private:
     void report_videos();
     void report(CallReport report) { m_listener(std::move(report)); }
 
-    const boost::asio::strand<boost::asio::any_io_executor> m_strand;
     ServerCallSetup m_setup;
     const CallListener m_listener;
-    bool m_ended = false;
 
     const std::string m_peer = random_id(); ///< our own id, which stays the same after reconnecting
     const Secret<32> m_place_key = Secret<32>::random();
