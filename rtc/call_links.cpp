@@ -50,6 +50,8 @@ void CallTask::meet(const std::string& peer) {
 void CallTask::part(const std::string& peer) {
     if (!m_departed.insert(peer).second)
         return;
+    for (const auto kind : {SoundKind::Voice, SoundKind::Shared})
+        m_sounds.remove(peer, kind);
     if (const auto gone = m_peers.extract(peer); !gone.empty())
         gone.mapped().files_in->close();
     m_music_in.erase(peer);
@@ -64,6 +66,7 @@ void CallTask::part(const std::string& peer) {
 void CallTask::close_links() {
     for (const auto& [peer, link] : m_peers)
         link.files_in->close();
+    m_sounds.clear();
     m_peers.clear();
     m_music_in.clear();
     m_music_out.clear();
@@ -142,12 +145,8 @@ void CallTask::on(LinkUse use, std::uint64_t number, const std::string& peer, Pe
     if (auto* signal = std::get_if<peer_event::Signal>(&event)) {
         send(peer, use, std::move(signal->payload));
     } else if (auto* sound = std::get_if<peer_event::Sound>(&event)) {
-        link->sound = std::move(sound->sound);
-        const auto volume = m_volumes.find({peer, use == LinkUse::MusicIn});
-        if (volume != m_volumes.end())
-            link->sound->set_volume(volume->second);
-        else if (use == LinkUse::MusicIn)
-            link->sound->set_volume(0.8);
+        m_sounds.add(peer, use == LinkUse::Call ? SoundKind::Voice : SoundKind::Shared,
+                     std::move(sound->sound));
     } else if (use == LinkUse::Call) {
         on(peer, static_cast<Peer&>(*link), std::move(event));
     } else if (use == LinkUse::MusicOut && has_failed(event)) {

@@ -48,8 +48,10 @@ void CallTask::hear(const std::string& peer, Peer& link, const call_message::Cap
 }
 
 void CallTask::hear(const std::string& peer, Peer&, const call_message::Music& message) {
-    if (!message.on)
+    if (!message.on) {
+        m_sounds.remove(peer, SoundKind::Shared);
         m_music_in.erase(peer);
+    }
     report(call_report::PeerMusic{peer, message.on, message.app});
 }
 
@@ -97,14 +99,7 @@ void CallTask::tick() {
 }
 
 void CallTask::report_levels() {
-    call_report::Levels levels{m_setup.media.microphone->take_level(), {}};
-    for (const auto& [peer, link] : m_peers) {
-        const auto music = m_music_in.find(peer);
-        const auto level = link.sound ? link.sound->take_level() : 0;
-        const auto shared =
-            music != m_music_in.end() && music->second.sound ? music->second.sound->take_level() : 0;
-        levels.peers.emplace_back(peer, std::max(level, shared));
-    }
+    call_report::Levels levels{m_setup.media.microphone->take_level(), m_sounds.take_levels()};
     give_way_to_voices(levels);
     report(std::move(levels));
 }

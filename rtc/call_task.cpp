@@ -74,16 +74,6 @@ void CallTask::watch(const std::string& peer, bool on) {
         tell(found->second, call_message::Watch{on});
 }
 
-/// Kept until their sound arrives.
-void CallTask::set_volume(const std::string& peer, bool music, double volume) {
-    m_volumes[{peer, music}] = volume;
-    const auto set = [&](auto& links) {
-        if (const auto found = links.find(peer); found != links.end() && found->second.sound)
-            found->second.sound->set_volume(volume);
-    };
-    music ? set(m_music_in) : set(m_peers);
-}
-
 /// Somebody who closed our last screen sees the next one. A different quality doesn't make it another screen.
 void CallTask::screen_changed(const ScreenQuality& quality) {
     m_setup.quality = quality;

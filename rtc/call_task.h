@@ -5,8 +5,8 @@
 #include "rtc/files_out.h"
 #include "rtc/on_strand.h"
 #include "rtc/peer_link.h"
+#include "rtc/received_sounds.h"
 #include "rtc/received_videos.h"
-#include "rtc/remote_media.h"
 #include "rtc/signaling.h"
 
 #include <map>
@@ -36,7 +36,9 @@ public:
     void write(const std::string& text);
     void screen_changed(const ScreenQuality& quality);
     void watch(const std::string& peer, bool on);
-    void set_volume(const std::string& peer, bool music, double volume);
+    void set_volume(const std::string& peer, SoundKind kind, double volume) {
+        m_sounds.set_volume(peer, kind, volume);
+    }
     void share_sound(std::shared_ptr<LocalSound> sound, std::optional<std::string> app);
     void send_file(const std::shared_ptr<SentFile>& file);
 
@@ -47,7 +49,6 @@ private:
     struct Link {
         std::uint64_t number;
         std::shared_ptr<PeerLink> link;
-        std::shared_ptr<RemoteSound> sound{};
     };
     struct Peer : Link {
         std::shared_ptr<FilesIn> files_in{};
@@ -151,9 +152,8 @@ private:
     int m_file_count = 0;              ///< sent by anybody in this call
     bool m_told_of_full_files = false; ///< that there are too many
     std::optional<SharedSound> m_music;
-    std::map<std::pair<std::string, bool>, double>
-        m_volumes; ///< by peer, and whether it applies to what they share
 
+    ReceivedSounds m_sounds{0.8};
     ReceivedVideos m_videos;
     bool m_shares_screen = false; ///< as last told to the others
 

@@ -1,5 +1,6 @@
 #pragma once
 #include "rtc/ongoing_call.h"
+#include "rtc/received_sounds.h"
 
 #include <boost/asio/any_io_executor.hpp>
 
@@ -21,10 +22,10 @@ public:
     void screen_changed(ScreenQuality quality) override { post<&Task::screen_changed>(quality); }
     void watch(std::string peer, bool on) override { post<&Task::watch>(std::move(peer), on); }
     void set_volume(std::string peer, double volume) override {
-        post<&Task::set_volume>(std::move(peer), false, volume);
+        post<&Task::set_volume>(std::move(peer), SoundKind::Voice, volume);
     }
     void set_sound_volume(std::string peer, double volume) override {
-        post<&Task::set_volume>(std::move(peer), true, volume);
+        post<&Task::set_volume>(std::move(peer), SoundKind::Shared, volume);
     }
     void share_sound(std::shared_ptr<LocalSound> sound, std::optional<std::string> app) override {
         post<&Task::share_sound>(std::move(sound), std::move(app));

@@ -17,7 +17,9 @@ constexpr auto log_target = "velmo_rtc::server";
 constexpr std::string_view shared_sound = "sound:";
 constexpr std::string_view caption_topic = "caption";
 
-bool is_shared(const media::Track& track) { return track.name.starts_with(shared_sound); }
+SoundKind sound_kind_of(const media::Track& track) {
+    return track.name.starts_with(shared_sound) ? SoundKind::Shared : SoundKind::Voice;
+}
 
 VideoKind kind_of(const media::Track& track) {
     return track.source == TrackSource::Screen ? VideoKind::Screen : VideoKind::Camera;
@@ -58,8 +60,7 @@ void ServerCallTask::end() {
     m_media->leave();
     if (m_signaling)
         m_signaling->close();
-    m_voices.clear();
-    m_shared.clear();
+    m_sounds.clear();
     m_videos.clear();
     m_setup.media = {nullptr, nullptr, nullptr};
 }
@@ -123,19 +124,6 @@ void ServerCallTask::share_sound(std::shared_ptr<LocalSound> sound, const std::o
                           .track = std::move(sound),
                           .limits = {.bits = 128'000},
                           .stereo = true});
-}
-
-/// Kept until their sound arrives.
-void ServerCallTask::set_volume(const std::string& peer, bool sound, double volume) {
-    m_volumes[{peer, sound}] = volume;
-    const auto set = [&](const Sounds& sounds) {
-        if (const auto found = sounds.find(peer); found != sounds.end())
-            found->second->set_volume(volume);
-    };
-    if (!sound)
-        set(m_voices);
-    if (sound || !m_volumes.contains({peer, true}))
-        set(m_shared);
 }
 
 void ServerCallTask::tell(const CallMessage& message) {
@@ -284,22 +272,13 @@ void ServerCallTask::on(const media_room::TrackCame& event) {
             report(call_report::PeerScreen{peer, true});
         return;
     }
-    const auto& sound = std::get<std::shared_ptr<RemoteSound>>(content);
-    if (is_shared(track)) {
+    if (sound_kind_of(track) == SoundKind::Shared) {
         const auto app = track.name.substr(shared_sound.size());
         report(call_report::PeerMusic{peer, true, app.empty() ? std::nullopt : std::optional(app)});
     } else {
         report(call_report::PeerMic{peer, !track.muted});
     }
-    hear(peer, is_shared(track), sound);
-}
-
-void ServerCallTask::hear(const std::string& peer, bool shared, const std::shared_ptr<RemoteSound>& sound) {
-    auto volume = m_volumes.find({peer, shared});
-    if (volume == m_volumes.end())
-        volume = m_volumes.find({peer, false});
-    sound->set_volume(volume != m_volumes.end() ? volume->second : 1);
-    (shared ? m_shared : m_voices)[peer] = sound;
+    m_sounds.add(peer, sound_kind_of(track), std::get<std::shared_ptr<RemoteSound>>(content));
 }
 
 void ServerCallTask::on(const media_room::TrackMuted& event) {
@@ -307,7 +286,7 @@ void ServerCallTask::on(const media_room::TrackMuted& event) {
     if (track.type == media::TrackType::Video) {
         m_videos.set_muted(peer, kind_of(track), track.muted);
         report_videos();
-    } else if (!is_shared(track)) {
+    } else if (sound_kind_of(track) == SoundKind::Voice) {
         report(call_report::PeerMic{peer, !track.muted});
     }
 }
@@ -320,11 +299,10 @@ void ServerCallTask::on(const media_room::TrackGone& event) {
             report(call_report::PeerScreen{peer, false});
         if (m_videos.remove(peer, kind))
             report(call_report::PeerVideo{peer, kind, false});
-    } else if (is_shared(track)) {
-        m_shared.erase(peer);
-        report(call_report::PeerMusic{peer, false, {}});
     } else {
-        m_voices.erase(peer);
+        m_sounds.remove(peer, sound_kind_of(track));
+        if (sound_kind_of(track) == SoundKind::Shared)
+            report(call_report::PeerMusic{peer, false, {}});
     }
 }
 
@@ -346,19 +324,7 @@ void ServerCallTask::on(const media_room::Message& event) {
 void ServerCallTask::tick() {
     if (!m_is_joined)
         return;
-    call_report::Levels levels{m_setup.media.microphone->take_level(), {}};
-    for (const auto& [peer, sound] : m_voices)
-        levels.peers.emplace_back(peer, sound->take_level());
-    for (const auto& [peer, sound] : m_shared) {
-        const auto level = sound->take_level();
-        const auto known =
-            std::ranges::find(levels.peers, peer, [](const auto& entry) { return entry.first; });
-        if (known == levels.peers.end())
-            levels.peers.emplace_back(peer, level);
-        else
-            known->second = std::max(known->second, level);
-    }
-    report(std::move(levels));
+    report(call_report::Levels{m_setup.media.microphone->take_level(), m_sounds.take_levels()});
     report_videos();
     run_at(m_ticks, std::max(m_ticks.expiry() + 200ms, Timer::clock_type::now()), &ServerCallTask::tick);
 }

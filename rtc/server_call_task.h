@@ -1,6 +1,7 @@
 #pragma once
 #include "rtc/media_client.h"
 #include "rtc/on_strand.h"
+#include "rtc/received_sounds.h"
 #include "rtc/received_videos.h"
 #include "rtc/server_call.h"
 #include "rtc/signaling.h"
@@ -27,8 +28,9 @@ public:
     void camera_changed();
     void screen_changed(const ScreenQuality& quality);
     void watch(const std::string& peer, bool on);
-    /// A voice's volume also applies to what they share, until that has a volume of its own.
-    void set_volume(const std::string& peer, bool sound, double volume);
+    void set_volume(const std::string& peer, SoundKind kind, double volume) {
+        m_sounds.set_volume(peer, kind, volume);
+    }
     void share_sound(std::shared_ptr<LocalSound> sound, const std::optional<std::string>& app);
     void tell(const CallMessage& message);
     void lock(bool on);
@@ -36,8 +38,6 @@ public:
     void end_for_everyone();
 
 private:
-    using Sounds = std::map<std::string, std::shared_ptr<RemoteSound>, std::less<>>;
-
     // The room on the account server
     void connect();
     void on(const room_event::State& event);
@@ -66,7 +66,6 @@ private:
     void on(const media_room::Reconnecting& event);
     void on(const media_room::Ended& event);
     void publish_screen();
-    void hear(const std::string& peer, bool shared, const std::shared_ptr<RemoteSound>& sound);
 
     void tick();
     void report_videos();
@@ -88,9 +87,7 @@ private:
     std::shared_ptr<MediaClient> m_media;
     bool m_is_joined = false; ///< in the media server's room
     ReceivedVideos m_videos;
-    Sounds m_voices, m_shared;
-    std::map<std::pair<std::string, bool>, double>
-        m_volumes; ///< by peer, and whether it applies to what they share
+    ReceivedSounds m_sounds;
 
     Timer m_ticks, m_reconnect;
 };
