@@ -20,9 +20,60 @@ bool has_failed(const PeerEvent& event) {
 
 } // namespace
 
+/// Connects to everybody anew, including people from before a lost connection, to whom we could still talk
+/// until now.
+void CallTask::on(const room_event::Welcome& event) {
+    for (const auto& [peer, link] : m_peers)
+        report(call_report::PeerLeft{peer});
+    close_links();
+    m_departed.clear();
+    for (const auto& peer : event.peers)
+        meet(peer);
+}
+
+void CallTask::on(const room_event::PeerJoined& event) {
+    m_departed.erase(event.peer);
+    meet(event.peer);
+}
+
+void CallTask::on(const room_event::PeerLeft& event) { part(event.peer); }
+
+void CallTask::on(const room_event::Signal& event) {
+    if (m_room->is_own(event.from) || m_departed.contains(event.from))
+        return;
+    const auto& channel = event.payload.channel;
+    if (channel == "music-tx") {
+        take_music_signal(event.from, event.payload);
+    } else if (channel == "music-rx") {
+        if (const auto found = m_music_out.find(event.from); found != m_music_out.end())
+            found->second.link->receive(event.payload);
+    } else if (!channel) {
+        meet(event.from);
+        if (const auto found = m_peers.find(event.from); found != m_peers.end()) {
+            if (event.payload.description)
+                found->second.awaits_answer = false;
+            found->second.link->receive(event.payload);
+        }
+    }
+}
+
+void CallTask::on(const room_event::Relay&) {
+    renew_ice_servers();
+    for (auto& [peer, link] : m_peers)
+        if (link.failed)
+            restart(link);
+}
+
+void CallTask::on(const room_event::RelayOff&) { renew_ice_servers(); }
+
+void CallTask::renew_ice_servers() {
+    for (auto& [peer, link] : m_peers)
+        link.link->set_ice_servers(m_room->ice_servers());
+}
+
 /// Connects to somebody unless that has already happened.
 void CallTask::meet(const std::string& peer) {
-    if (is_own(peer) || m_peers.contains(peer) || m_peers.size() >= most_peers)
+    if (m_room->is_own(peer) || m_peers.contains(peer) || m_peers.size() >= most_peers)
         return;
     // The others treat the last video as the screen.
     const auto& media = m_setup.media;
@@ -37,7 +88,7 @@ void CallTask::meet(const std::string& peer) {
     auto& added = m_peers[peer];
     added.files_in = files;
     added.files_out = std::make_shared<FilesOut>(
-        m_workers, link, bulk, [tell = later_report(), own = m_own_id](const CallFile& file) {
+        m_workers, link, bulk, [tell = later_report(), own = m_room->own_id()](const CallFile& file) {
             tell(call_report::FileFailed{own, file.id});
         });
     added.number = m_last_link;
@@ -84,9 +135,9 @@ std::function<void(CallReport)> CallTask::later_report() {
 
 std::shared_ptr<PeerLink> CallTask::open_link(const std::string& peer, LinkUse use, LinkConfig config,
                                               const std::shared_ptr<FilesIn>& files) {
-    config.own_id = m_own_id;
+    config.own_id = m_room->own_id();
     config.peer_id = peer;
-    config.ice_servers = ice_servers();
+    config.ice_servers = m_room->ice_servers();
     // Keeps others from filling the memory while this side is busy.
     auto unread = std::make_shared<std::atomic<std::size_t>>(0);
     auto listener = [weak = weak_from_this(), peer, use, number = ++m_last_link, unread,
@@ -108,12 +159,6 @@ std::shared_ptr<PeerLink> CallTask::open_link(const std::string& peer, LinkUse u
         });
     };
     return std::make_shared<PeerLink>(std::move(config), std::move(listener));
-}
-
-std::vector<IceServer> CallTask::ice_servers() const {
-    std::vector<IceServer> servers{stun_server(m_setup.server)};
-    servers.insert(servers.end(), m_relays.begin(), m_relays.end());
-    return servers;
 }
 
 /// Looks for another path. Somebody who is away for a while would answer several offers at once, and the
@@ -143,7 +188,9 @@ void CallTask::on(LinkUse use, std::uint64_t number, const std::string& peer, Pe
     if (!link)
         return;
     if (auto* signal = std::get_if<peer_event::Signal>(&event)) {
-        send(peer, use, std::move(signal->payload));
+        if (use != LinkUse::Call)
+            signal->payload.channel = use == LinkUse::MusicOut ? "music-tx" : "music-rx";
+        m_room->send(peer, signal->payload);
     } else if (auto* sound = std::get_if<peer_event::Sound>(&event)) {
         m_sounds.add(peer, use == LinkUse::Call ? SoundKind::Voice : SoundKind::Shared,
                      std::move(sound->sound));
@@ -182,8 +229,7 @@ void CallTask::on(const std::string& peer, Peer& link, PeerEvent event) {
 void CallTask::take_end(const std::string& peer) {
     part(peer);
     // They may have found the server again, and connect to everybody anew.
-    if (m_lost)
-        run_after(m_reconnect, 0s, &CallTask::reconnect);
+    m_room->hurry();
 }
 
 void CallTask::greet(const std::string& peer, Peer& link) {
@@ -193,7 +239,7 @@ void CallTask::greet(const std::string& peer, Peer& link) {
     tell(link, call_message::Caps{.music = true});
     if (m_setup.identity) {
         const auto [name, proof] =
-            presence_proof(*m_setup.identity, m_setup.room.id, m_own_id, peer, m_setup.name);
+            presence_proof(*m_setup.identity, m_setup.room.id, m_room->own_id(), peer, m_setup.name);
         tell(link, call_message::Who{name, proof.pub, proof.sig});
     }
     tell(link, call_message::Mic{m_setup.media.microphone->is_on()});

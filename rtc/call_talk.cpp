@@ -78,7 +78,7 @@ void CallTask::hear(const std::string&, Peer& link, const call_message::FileMeta
 void CallTask::hear(const std::string& peer, Peer& link, const call_message::Who& message) {
     if (link.verified)
         return; // Each new account would be remembered.
-    const auto statement = presence_statement(m_setup.room.id, peer, m_own_id, message.name);
+    const auto statement = presence_statement(m_setup.room.id, peer, m_room->own_id(), message.name);
     const auto key = verify_statement({message.pub, message.sig}, statement);
     if (!key)
         return log::debug(log_target, "call: {} said who it is, but the proof doesn't hold",

@@ -7,11 +7,15 @@ namespace velmo::rtc {
 CallTask::CallTask(const boost::asio::any_io_executor& executor, CallSetup setup, CallListener listener)
     : OnStrand(boost::asio::make_strand(executor)), m_setup(std::move(setup)),
       m_listener(std::move(listener)), m_workers(m_setup.workers ? m_setup.workers : executor),
-      m_opening(boost::asio::make_strand(m_workers)), m_ticks(m_strand), m_reconnect(m_strand),
-      m_screen_ramp(m_strand) {}
+      m_opening(boost::asio::make_strand(m_workers)),
+      m_room(std::make_shared<CallRoom>(m_strand, m_setup, m_listener,
+                                        [this](const RoomEvent& event) {
+                                            std::visit([this](const auto& content) { on(content); }, event);
+                                        })),
+      m_ticks(m_strand), m_screen_ramp(m_strand) {}
 
 void CallTask::start() {
-    connect();
+    m_room->enter();
     m_ticks.expires_after(Timer::duration::zero());
     tick();
 }
@@ -20,10 +24,9 @@ void CallTask::start() {
 void CallTask::end() {
     m_ended = true;
     m_ticks.cancel();
-    m_reconnect.cancel();
     m_screen_ramp.cancel();
     close_links();
-    m_signaling.reset();
+    m_room->leave();
     m_music.reset();
     m_setup.media = {nullptr, nullptr, nullptr};
 }
@@ -36,11 +39,11 @@ void CallTask::set_microphone(bool on) {
 void CallTask::write(const std::string& text) {
     const call_message::Chat chat{random_id(), text, now_ms()};
     tell_all(chat);
-    report(call_report::Chat{m_own_id, chat.id, text, chat.ts});
+    report(call_report::Chat{m_room->own_id(), chat.id, text, chat.ts});
 }
 
 void CallTask::open(CallFile file) {
-    auto end = [tell = later_report(), own = m_own_id](const CallFile& file, bool arrived) {
+    auto end = [tell = later_report(), own = m_room->own_id()](const CallFile& file, bool arrived) {
         if (arrived)
             tell(call_report::FileComplete{own, file});
         else
@@ -51,7 +54,7 @@ void CallTask::open(CallFile file) {
             if (opened)
                 task.send_file(std::move(opened));
             else
-                task.report(call_report::FileFailed{task.m_own_id, file.id});
+                task.report(call_report::FileFailed{task.m_room->own_id(), file.id});
         });
     });
 }
@@ -66,7 +69,7 @@ void CallTask::send_file(const std::shared_ptr<SentFile>& sent) {
         if (link.ready)
             link.files_out->send(sent, number);
     }
-    report(call_report::FileOffered{m_own_id, file});
+    report(call_report::FileOffered{m_room->own_id(), file});
 }
 
 void CallTask::watch(const std::string& peer, bool on) {
@@ -87,7 +90,7 @@ void CallTask::screen_changed(const ScreenQuality& quality) {
     if (on)
         ramp_up_screen();
     tell_all(call_message::Screen{on});
-    report(call_report::PeerScreen{m_own_id, on});
+    report(call_report::PeerScreen{m_room->own_id(), on});
 }
 
 std::shared_ptr<Video> CallTask::video(std::string_view peer, VideoKind kind) const {

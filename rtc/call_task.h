@@ -1,16 +1,13 @@
 #pragma once
 #include "rtc/call_messages.h"
-#include "rtc/direct_call.h"
+#include "rtc/call_room.h"
 #include "rtc/files_in.h"
 #include "rtc/files_out.h"
 #include "rtc/on_strand.h"
-#include "rtc/peer_link.h"
 #include "rtc/received_sounds.h"
 #include "rtc/received_videos.h"
-#include "rtc/signaling.h"
 
 #include <map>
-#include <set>
 
 namespace velmo::rtc {
 
@@ -23,8 +20,6 @@ public:
     CallTask(const boost::asio::any_io_executor& executor, CallSetup setup, CallListener listener);
 
     std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const;
-    /// Opens a file on a thread where that may take a while, and sends it.
-    void open(CallFile file);
 
     /// Switches to the strand by itself.
     static boost::asio::awaitable<std::map<std::string, PeerStats>> stats(std::shared_ptr<CallTask> task);
@@ -40,6 +35,8 @@ public:
         m_sounds.set_volume(peer, kind, volume);
     }
     void share_sound(std::shared_ptr<LocalSound> sound, std::optional<std::string> app);
+    /// Opens a file on a thread where that may take a while, and sends it.
+    void open(CallFile file);
     void send_file(const std::shared_ptr<SentFile>& file);
 
 private:
@@ -66,32 +63,21 @@ private:
         std::optional<std::string> app;
     };
 
-    // call_room.cpp: the room and the people in it
-    void connect();
-    void on(std::uint64_t connection, RoomEvent event);
-    void on(const room_event::State& event);
+    // call_links.cpp: the people in the room, and the links to them
     void on(const room_event::Welcome& event);
     void on(const room_event::PeerJoined& event);
     void on(const room_event::PeerLeft& event);
     void on(const room_event::Signal& event);
     void on(const room_event::Relay& event);
     void on(const room_event::RelayOff& event);
-    void on(const room_event::RelayWarning& event);
-    void on(const room_event::Error& event);
-    template <class Other> void on(const Other&) {} // ignores events of server calls
-    void lose_connection();
-    void reconnect();
-    bool is_own(const std::string& id) const { return id == m_own_id || m_former_ids.contains(id); }
-    void send(const std::string& peer, LinkUse use, SignalPayload payload);
-
-    // call_links.cpp: the links to others
+    template <class Other> void on(const Other&) {} // The rest is up to CallRoom.
+    void renew_ice_servers();
     void meet(const std::string& peer);
     void part(const std::string& peer);
     void close_links();
     std::shared_ptr<PeerLink> open_link(const std::string& peer, LinkUse use, LinkConfig config,
                                         const std::shared_ptr<FilesIn>& files = {});
     std::function<void(CallReport)> later_report();
-    std::vector<IceServer> ice_servers() const;
     static void restart(Peer& link);
     void on(LinkUse use, std::uint64_t number, const std::string& peer, PeerEvent event);
     Link* find(LinkUse use, std::uint64_t number, const std::string& peer);
@@ -133,17 +119,8 @@ private:
     const boost::asio::any_io_executor m_workers;
     const Strand m_opening; ///< keeps files in order
 
-    std::string m_own_id = random_id();
-    std::set<std::string, std::less<>> m_former_ids; ///< our ids before connections were lost
-    std::set<std::string, std::less<>> m_departed;
-    std::optional<Signaling> m_signaling;
-    std::uint64_t m_connection = 0; ///< the number of the current connection
-    bool m_lost = false;            ///< and is about to be rebuilt
-    bool m_in_room = false;         ///< through the current connection
-    bool m_welcomed = false;        ///< at least once
-    int m_attempts = 0;
-    int m_refusals = 0; ///< in a row, because the call is full
-    std::vector<IceServer> m_relays;
+    const std::shared_ptr<CallRoom> m_room;
+    std::set<std::string> m_departed;
 
     std::uint64_t m_last_link = 0;
     std::map<std::string, Peer, std::less<>> m_peers;
@@ -161,7 +138,7 @@ private:
 
     unsigned m_tick_count = 0;
     Timer::time_point m_last_words; ///< when somebody last spoke
-    Timer m_ticks, m_reconnect, m_screen_ramp;
+    Timer m_ticks, m_screen_ramp;
 };
 
 } // namespace velmo::rtc
