@@ -12,12 +12,6 @@ constexpr int control = 0, bulk = 1; // the data channels of a call's links
 constexpr std::size_t most_peers = 20;
 constexpr std::size_t most_unread = 4 << 20;
 
-/// Whether the library has given up looking for a path.
-bool has_failed(const PeerEvent& event) {
-    const auto* ice = std::get_if<peer_event::IceState>(&event);
-    return ice && ice->state == peer_event::IceState::Failed;
-}
-
 } // namespace
 
 /// Connects to everybody anew, including people from before a lost connection, to whom we could still talk
@@ -41,19 +35,13 @@ void CallTask::on(const room_event::PeerLeft& event) { part(event.peer); }
 void CallTask::on(const room_event::Signal& event) {
     if (m_room->is_own(event.from) || m_departed.contains(event.from))
         return;
-    const auto& channel = event.payload.channel;
-    if (channel == "music-tx") {
-        take_music_signal(event.from, event.payload);
-    } else if (channel == "music-rx") {
-        if (const auto found = m_music_out.find(event.from); found != m_music_out.end())
-            found->second.link->receive(event.payload);
-    } else if (!channel) {
-        meet(event.from);
-        if (const auto found = m_peers.find(event.from); found != m_peers.end()) {
-            if (event.payload.description)
-                found->second.awaits_answer = false;
-            found->second.link->receive(event.payload);
-        }
+    if (event.payload.channel)
+        return m_music.receive(event.from, event.payload);
+    meet(event.from);
+    if (const auto found = m_peers.find(event.from); found != m_peers.end()) {
+        if (event.payload.description)
+            found->second.awaits_answer = false;
+        found->second->receive(event.payload);
     }
 }
 
@@ -68,7 +56,7 @@ void CallTask::on(const room_event::RelayOff&) { renew_ice_servers(); }
 
 void CallTask::renew_ice_servers() {
     for (auto& [peer, link] : m_peers)
-        link.link->set_ice_servers(m_room->ice_servers());
+        link->set_ice_servers(m_room->ice_servers());
 }
 
 /// Connects to somebody unless that has already happened.
@@ -82,17 +70,16 @@ void CallTask::meet(const std::string& peer) {
         .tracks = {{media.microphone, "velmo"}, {media.camera, "velmo"}, {media.screen}},
     };
     const auto files = std::make_shared<FilesIn>(m_workers, peer, m_setup.files, later_report());
-    const auto link = open_link(peer, LinkUse::Call, std::move(config), files);
-    if (link->makes_offers())
-        link->offer();
+    auto listener = [this, peer](PeerEvent event) { on(peer, m_peers.at(peer), std::move(event)); };
     auto& added = m_peers[peer];
+    static_cast<CallLink&>(added) = open_link(peer, {}, std::move(config), std::move(listener), files);
+    if (added->makes_offers())
+        added->offer();
     added.files_in = files;
     added.files_out = std::make_shared<FilesOut>(
-        m_workers, link, bulk, [tell = later_report(), own = m_room->own_id()](const CallFile& file) {
+        m_workers, added.link, bulk, [tell = later_report(), own = m_room->own_id()](const CallFile& file) {
             tell(call_report::FileFailed{own, file.id});
         });
-    added.number = m_last_link;
-    added.link = link;
     if (media.screen->is_on())
         apply_screen(added);
     report(call_report::PeerSeen{peer});
@@ -105,8 +92,7 @@ void CallTask::part(const std::string& peer) {
         m_sounds.remove(peer, kind);
     if (const auto gone = m_peers.extract(peer); !gone.empty())
         gone.mapped().files_in->close();
-    m_music_in.erase(peer);
-    m_music_out.erase(peer);
+    m_music.part(peer);
     for (const auto kind : {VideoKind::Camera, VideoKind::Screen}) {
         if (m_videos.remove(peer, kind))
             report(call_report::PeerVideo{peer, kind, false});
@@ -119,8 +105,7 @@ void CallTask::close_links() {
         link.files_in->close();
     m_sounds.clear();
     m_peers.clear();
-    m_music_in.clear();
-    m_music_out.clear();
+    m_music.clear();
     m_videos.clear();
 }
 
@@ -133,15 +118,19 @@ std::function<void(CallReport)> CallTask::later_report() {
     };
 }
 
-std::shared_ptr<PeerLink> CallTask::open_link(const std::string& peer, LinkUse use, LinkConfig config,
-                                              const std::shared_ptr<FilesIn>& files) {
+/// Signals and sound are dealt with here, everything else by the listener. The signals of all but the main
+/// link name a channel.
+CallLink CallTask::open_link(const std::string& peer, const std::optional<std::string>& channel,
+                             LinkConfig config, CallLink::Listener listener,
+                             const std::shared_ptr<FilesIn>& files) {
+    auto shared_listener = std::make_shared<const CallLink::Listener>(std::move(listener));
     config.own_id = m_room->own_id();
     config.peer_id = peer;
     config.ice_servers = m_room->ice_servers();
     // Keeps others from filling the memory while this side is busy.
     auto unread = std::make_shared<std::atomic<std::size_t>>(0);
-    auto listener = [weak = weak_from_this(), peer, use, number = ++m_last_link, unread,
-                     weak_files = std::weak_ptr(files)](PeerEvent event) {
+    auto pass = [weak = weak_from_this(), peer, channel, listener = std::weak_ptr(shared_listener), unread,
+                 weak_files = std::weak_ptr(files)](PeerEvent event) {
         const auto self = weak.lock();
         auto* message = std::get_if<peer_event::Message>(&event);
         if (message && message->channel == bulk) {
@@ -153,53 +142,30 @@ std::shared_ptr<PeerLink> CallTask::open_link(const std::string& peer, LinkUse u
         if (!self || *unread + size > most_unread)
             return;
         *unread += size;
-        self->post([peer, use, number, unread, size, event = std::move(event)](CallTask& task) mutable {
+        self->post([peer, channel, listener, unread, size, event = std::move(event)](CallTask& task) mutable {
             *unread -= size;
-            task.on(use, number, peer, std::move(event));
+            const auto handle = listener.lock();
+            if (!handle)
+                return;
+            if (auto* signal = std::get_if<peer_event::Signal>(&event)) {
+                signal->payload.channel = channel;
+                task.m_room->send(peer, signal->payload);
+            } else if (auto* sound = std::get_if<peer_event::Sound>(&event)) {
+                task.m_sounds.add(peer, channel ? SoundKind::Shared : SoundKind::Voice,
+                                  std::move(sound->sound));
+            } else {
+                (*handle)(std::move(event));
+            }
         });
     };
-    return std::make_shared<PeerLink>(std::move(config), std::move(listener));
+    return {std::make_shared<PeerLink>(std::move(config), std::move(pass)), std::move(shared_listener)};
 }
 
 /// Looks for another path. Somebody who is away for a while would answer several offers at once, and the
 /// first answer wouldn't fit the last offer.
 void CallTask::restart(Peer& link) {
-    if (link.link->makes_offers() && !std::exchange(link.awaits_answer, true))
-        link.link->restart();
-}
-
-CallTask::Link* CallTask::find(LinkUse use, std::uint64_t number, const std::string& peer) {
-    const auto in = [&](auto& links) -> Link* {
-        const auto found = links.find(peer);
-        return found != links.end() && found->second.number == number ? &found->second : nullptr;
-    };
-    switch (use) {
-    case LinkUse::Call:
-        return in(m_peers);
-    case LinkUse::MusicOut:
-        return in(m_music_out);
-    case LinkUse::MusicIn:
-        return in(m_music_in);
-    }
-}
-
-void CallTask::on(LinkUse use, std::uint64_t number, const std::string& peer, PeerEvent event) {
-    auto* link = find(use, number, peer);
-    if (!link)
-        return;
-    if (auto* signal = std::get_if<peer_event::Signal>(&event)) {
-        if (use != LinkUse::Call)
-            signal->payload.channel = use == LinkUse::MusicOut ? "music-tx" : "music-rx";
-        m_room->send(peer, signal->payload);
-    } else if (auto* sound = std::get_if<peer_event::Sound>(&event)) {
-        m_sounds.add(peer, use == LinkUse::Call ? SoundKind::Voice : SoundKind::Shared,
-                     std::move(sound->sound));
-    } else if (use == LinkUse::Call) {
-        on(peer, static_cast<Peer&>(*link), std::move(event));
-    } else if (use == LinkUse::MusicOut && has_failed(event)) {
-        m_music_out.erase(peer);
-        send_music(peer);
-    }
+    if (link->makes_offers() && !std::exchange(link.awaits_answer, true))
+        link->restart();
 }
 
 void CallTask::on(const std::string& peer, Peer& link, PeerEvent event) {
@@ -245,14 +211,14 @@ void CallTask::greet(const std::string& peer, Peer& link) {
     tell(link, call_message::Mic{m_setup.media.microphone->is_on()});
     if (m_setup.media.screen->is_on())
         tell(link, call_message::Screen{true});
-    if (m_music)
-        tell(link, call_message::Music{true, m_music->app});
+    if (const auto music = m_music.announcement(); music.on)
+        tell(link, music);
 }
 
 void CallTask::apply_screen(Peer& link) {
     auto limits = screen_limits(m_setup.quality);
     limits.active = !link.closed_screen;
-    link.link->limit(screen_track, limits);
+    link->limit(screen_track, limits);
 }
 
 /// Makes a shared screen appear immediately and sharply, instead of after the seconds it takes to determine a
@@ -260,7 +226,7 @@ void CallTask::apply_screen(Peer& link) {
 void CallTask::ramp_up_screen() {
     const auto expect = [this](std::optional<int> bits) {
         for (auto& [peer, link] : m_peers)
-            link.link->expect_bits(bits);
+            link->expect_bits(bits);
     };
     const auto bits = std::min(*screen_limits(m_setup.quality).bits, 4'000'000);
     expect(bits);

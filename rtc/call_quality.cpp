@@ -42,12 +42,12 @@ boost::asio::awaitable<std::map<std::string, LinkCount>> CallTask::count(std::ve
         const bool closed = found->second.closed_screen;
         const bool outgoing = m_setup.media.screen->is_on() && !closed;
         const auto counted = std::make_shared<net::Queue<LinkCount>>(m_strand);
-        found->second.link->count(outgoing ? std::optional(screen_track) : std::nullopt,
-                                  m_videos.arrives(peer, VideoKind::Screen),
-                                  [weak = std::weak_ptr(counted)](LinkCount count) {
-                                      if (const auto awaited = weak.lock())
-                                          awaited->push(std::move(count));
-                                  });
+        found->second->count(outgoing ? std::optional(screen_track) : std::nullopt,
+                             m_videos.arrives(peer, VideoKind::Screen),
+                             [weak = std::weak_ptr(counted)](LinkCount count) {
+                                 if (const auto awaited = weak.lock())
+                                     awaited->push(std::move(count));
+                             });
         if (auto count = co_await counted->pop_until(net::Clock::now() + 2s)) {
             count->closed = closed;
             counts[peer] = std::move(*count);

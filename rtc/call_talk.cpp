@@ -17,7 +17,7 @@ constexpr auto log_target = "velmo_rtc::call";
 
 void CallTask::tell(const Peer& link, const CallMessage& message) {
     if (link.ready)
-        link.link->send_text(control, write_call_message(message));
+        link->send_text(control, write_call_message(message));
 }
 
 void CallTask::tell_all(const CallMessage& message) {
@@ -42,15 +42,14 @@ void CallTask::hear(const std::string& peer, Peer& link, const call_message::Wat
     report(call_report::PeerWatch{peer, message.on});
 }
 
-void CallTask::hear(const std::string& peer, Peer& link, const call_message::Caps& message) {
-    link.takes_music = message.music.value_or(false);
-    send_music(peer);
+void CallTask::hear(const std::string& peer, Peer&, const call_message::Caps& message) {
+    m_music.set_receives(peer, message.music.value_or(false));
 }
 
 void CallTask::hear(const std::string& peer, Peer&, const call_message::Music& message) {
     if (!message.on) {
         m_sounds.remove(peer, SoundKind::Shared);
-        m_music_in.erase(peer);
+        m_music.stop_receiving(peer);
     }
     report(call_report::PeerMusic{peer, message.on, message.app});
 }
@@ -92,7 +91,7 @@ void CallTask::tick() {
     constexpr unsigned log_every = 10;
     if (++m_tick_count % log_every == 0 && log::sink().wants(log::Level::Trace, log_target))
         for (const auto& [peer, link] : m_peers)
-            link.link->log_sound();
+            link->log_sound();
     for (auto& change : m_videos.changes())
         report(std::move(change));
     run_at(m_ticks, std::max(m_ticks.expiry() + 200ms, Timer::clock_type::now()), &CallTask::tick);

@@ -12,6 +12,10 @@ CallTask::CallTask(const boost::asio::any_io_executor& executor, CallSetup setup
                                         [this](const RoomEvent& event) {
                                             std::visit([this](const auto& content) { on(content); }, event);
                                         })),
+      m_music([this](const std::string& peer, const std::string& channel, LinkConfig config,
+                     CallLink::Listener listener) {
+          return open_link(peer, channel, std::move(config), std::move(listener));
+      }),
       m_ticks(m_strand), m_screen_ramp(m_strand) {}
 
 void CallTask::start() {
@@ -27,7 +31,7 @@ void CallTask::end() {
     m_screen_ramp.cancel();
     close_links();
     m_room->leave();
-    m_music.reset();
+    m_music.share(nullptr, {});
     m_setup.media = {nullptr, nullptr, nullptr};
 }
 
@@ -70,6 +74,11 @@ void CallTask::send_file(const std::shared_ptr<SentFile>& sent) {
             link.files_out->send(sent, number);
     }
     report(call_report::FileOffered{m_room->own_id(), file});
+}
+
+void CallTask::share_sound(std::shared_ptr<LocalSound> sound, std::optional<std::string> app) {
+    m_music.share(std::move(sound), std::move(app));
+    tell_all(m_music.announcement());
 }
 
 void CallTask::watch(const std::string& peer, bool on) {

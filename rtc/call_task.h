@@ -6,15 +6,13 @@
 #include "rtc/on_strand.h"
 #include "rtc/received_sounds.h"
 #include "rtc/received_videos.h"
+#include "rtc/shared_music.h"
 
 #include <map>
 
 namespace velmo::rtc {
 
-/// One direct call from its first connection to its end.
-///
-/// Everybody has a link to everybody else. Each link has a number, so that late events of an earlier one can
-/// be recognised.
+/// One direct call from its first connection to its end. Everybody has a link to everybody else.
 class CallTask : public OnStrand<CallTask> {
 public:
     CallTask(const boost::asio::any_io_executor& executor, CallSetup setup, CallListener listener);
@@ -42,25 +40,14 @@ public:
 private:
     static constexpr std::size_t screen_track = 2; ///< after the microphone and the camera
 
-    enum class LinkUse : std::uint8_t { Call, MusicOut, MusicIn };
-    struct Link {
-        std::uint64_t number;
-        std::shared_ptr<PeerLink> link;
-    };
-    struct Peer : Link {
+    struct Peer : CallLink {
         std::shared_ptr<FilesIn> files_in{};
         std::shared_ptr<FilesOut> files_out{};
         bool ready = false; ///< the control channel is open: they are in the call
         bool failed = false;
         bool awaits_answer = false; ///< to our offer for another path
-        bool takes_music = false;
         bool verified = false;      ///< they have proved who they are
         bool closed_screen = false; ///< they aren't watching our screen
-    };
-    using Links = std::map<std::string, Link, std::less<>>;
-    struct SharedSound {
-        std::shared_ptr<LocalSound> sound;
-        std::optional<std::string> app;
     };
 
     // call_links.cpp: the people in the room, and the links to them
@@ -75,21 +62,15 @@ private:
     void meet(const std::string& peer);
     void part(const std::string& peer);
     void close_links();
-    std::shared_ptr<PeerLink> open_link(const std::string& peer, LinkUse use, LinkConfig config,
-                                        const std::shared_ptr<FilesIn>& files = {});
+    CallLink open_link(const std::string& peer, const std::optional<std::string>& channel, LinkConfig config,
+                       CallLink::Listener listener, const std::shared_ptr<FilesIn>& files = {});
     std::function<void(CallReport)> later_report();
     static void restart(Peer& link);
-    void on(LinkUse use, std::uint64_t number, const std::string& peer, PeerEvent event);
-    Link* find(LinkUse use, std::uint64_t number, const std::string& peer);
     void on(const std::string& peer, Peer& link, PeerEvent event);
     void take_end(const std::string& peer);
     void greet(const std::string& peer, Peer& link);
     void apply_screen(Peer& link);
     void ramp_up_screen();
-
-    // call_music.cpp: shared sound
-    void send_music(const std::string& peer);
-    void take_music_signal(const std::string& peer, SignalPayload payload);
 
     // call_quality.cpp: how well the screens are transmitted
     boost::asio::awaitable<std::map<std::string, LinkCount>> count(std::vector<std::string> peers);
@@ -122,14 +103,12 @@ private:
     const std::shared_ptr<CallRoom> m_room;
     std::set<std::string> m_departed;
 
-    std::uint64_t m_last_link = 0;
     std::map<std::string, Peer, std::less<>> m_peers;
-    Links m_music_out, m_music_in;
     std::uint8_t m_next_file = 0;      ///< the number carried by its pieces
     int m_file_count = 0;              ///< sent by anybody in this call
     bool m_told_of_full_files = false; ///< that there are too many
-    std::optional<SharedSound> m_music;
 
+    SharedMusic m_music;
     ReceivedSounds m_sounds{0.8};
     ReceivedVideos m_videos;
     bool m_shares_screen = false; ///< as last told to the others
