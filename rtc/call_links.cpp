@@ -7,7 +7,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int control = 0, bulk = 1; // the data channels of a call's links
+constexpr int control = 0; ///< the channel for messages
 /// The server lets four people in. Whatever it says, this PC doesn't connect to more than this.
 constexpr std::size_t most_peers = 20;
 constexpr std::size_t most_unread = 4 << 20;
@@ -66,20 +66,14 @@ void CallTask::meet(const std::string& peer) {
     // The others treat the last video as the screen.
     const auto& media = m_setup.media;
     LinkConfig config{
-        .channels = {{"ctrl", control}, {"bulk", bulk}},
+        .channels = {{"ctrl", control}, m_files->meet(peer)},
         .tracks = {{media.microphone, "velmo"}, {media.camera, "velmo"}, {media.screen}},
     };
-    const auto files = std::make_shared<FilesIn>(m_workers, peer, m_setup.files, later_report());
     auto listener = [this, peer](PeerEvent event) { on(peer, m_peers.at(peer), std::move(event)); };
-    auto& added = m_peers[peer];
-    static_cast<CallLink&>(added) = open_link(peer, {}, std::move(config), std::move(listener), files);
+    const auto link = open_link(peer, {}, std::move(config), std::move(listener));
+    auto& added = m_peers.emplace(peer, Peer{link}).first->second;
     if (added->makes_offers())
         added->offer();
-    added.files_in = files;
-    added.files_out = std::make_shared<FilesOut>(
-        m_workers, added.link, bulk, [tell = later_report(), own = m_room->own_id()](const CallFile& file) {
-            tell(call_report::FileFailed{own, file.id});
-        });
     if (media.screen->is_on())
         apply_screen(added);
     report(call_report::PeerSeen{peer});
@@ -90,9 +84,9 @@ void CallTask::part(const std::string& peer) {
         return;
     for (const auto kind : {SoundKind::Voice, SoundKind::Shared})
         m_sounds.remove(peer, kind);
-    if (const auto gone = m_peers.extract(peer); !gone.empty())
-        gone.mapped().files_in->close();
+    m_peers.erase(peer);
     m_music.part(peer);
+    m_files->part(peer);
     for (const auto kind : {VideoKind::Camera, VideoKind::Screen}) {
         if (m_videos.remove(peer, kind))
             report(call_report::PeerVideo{peer, kind, false});
@@ -102,42 +96,27 @@ void CallTask::part(const std::string& peer) {
 
 void CallTask::close_links() {
     for (const auto& [peer, link] : m_peers)
-        link.files_in->close();
+        m_files->part(peer);
     m_sounds.clear();
     m_peers.clear();
     m_music.clear();
     m_videos.clear();
 }
 
-/// A listener for reports from other threads.
-std::function<void(CallReport)> CallTask::later_report() {
-    return [weak = weak_from_this()](CallReport report) {
-        if (const auto self = weak.lock())
-            self->post(
-                [report = std::move(report)](CallTask& task) mutable { task.m_listener(std::move(report)); });
-    };
-}
-
 /// Signals and sound are dealt with here, everything else by the listener. The signals of all but the main
 /// link name a channel.
 CallLink CallTask::open_link(const std::string& peer, const std::optional<std::string>& channel,
-                             LinkConfig config, CallLink::Listener listener,
-                             const std::shared_ptr<FilesIn>& files) {
+                             LinkConfig config, CallLink::Listener listener) {
     auto shared_listener = std::make_shared<const CallLink::Listener>(std::move(listener));
     config.own_id = m_room->own_id();
     config.peer_id = peer;
     config.ice_servers = m_room->ice_servers();
     // Keeps others from filling the memory while this side is busy.
     auto unread = std::make_shared<std::atomic<std::size_t>>(0);
-    auto pass = [weak = weak_from_this(), peer, channel, listener = std::weak_ptr(shared_listener), unread,
-                 weak_files = std::weak_ptr(files)](PeerEvent event) {
+    auto pass = [weak = weak_from_this(), peer, channel, listener = std::weak_ptr(shared_listener),
+                 unread](PeerEvent event) {
         const auto self = weak.lock();
-        auto* message = std::get_if<peer_event::Message>(&event);
-        if (message && message->channel == bulk) {
-            if (const auto files = weak_files.lock())
-                files->receive(std::move(message->content));
-            return;
-        }
+        const auto* message = std::get_if<peer_event::Message>(&event);
         const auto size = message ? message->content.size() + 256 : 0;
         if (!self || *unread + size > most_unread)
             return;
@@ -180,8 +159,6 @@ void CallTask::on(const std::string& peer, Peer& link, PeerEvent event) {
     } else if (const auto* message = std::get_if<Message>(&event); message && message->channel == control) {
         std::visit([&](const auto& content) { hear(peer, link, content); },
                    read_call_message(message->content));
-    } else if (const auto* drained = std::get_if<Drained>(&event); drained && drained->channel == bulk) {
-        link.files_out->go_on();
     } else if (const auto* ice = std::get_if<IceState>(&event)) {
         link.failed = ice->state == IceState::Failed || ice->state == IceState::Disconnected;
         if (link.failed)
@@ -200,6 +177,7 @@ void CallTask::take_end(const std::string& peer) {
 
 void CallTask::greet(const std::string& peer, Peer& link) {
     link.ready = true;
+    m_files->begin(peer, link.link);
     report(call_report::PeerJoined{peer});
     report(call_report::Link{RoomState::Joined});
     tell(link, call_message::Caps{.music = true});

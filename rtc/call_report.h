@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <utility>
@@ -153,5 +154,8 @@ using CallReport =
                  call_report::PeerMusic, call_report::Chat, call_report::FileOffered,
                  call_report::FileProgress, call_report::FileComplete, call_report::FileFailed,
                  call_report::Notice, call_report::Locked, call_report::Closed, call_report::Refused>;
+
+/// Called for one report after the other on the executor's threads, possibly once more while the call ends.
+using CallListener = std::function<void(CallReport)>;
 
 } // namespace velmo::rtc

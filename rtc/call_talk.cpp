@@ -62,14 +62,8 @@ void CallTask::hear(const std::string& peer, Peer&, const call_message::Caption&
     report(call_report::Caption{peer, caption_tail(message.text), message.n, message.final});
 }
 
-void CallTask::hear(const std::string&, Peer& link, const call_message::FileMeta& message) {
-    if (m_file_count < most_files) {
-        ++m_file_count;
-        return link.files_in->announce(message);
-    }
-    link.files_in->refuse(message);
-    if (!std::exchange(m_told_of_full_files, true))
-        report(call_report::Notice{"files_full", {}});
+void CallTask::hear(const std::string& peer, Peer&, const call_message::FileMeta& message) {
+    m_files->receive(peer, message);
 }
 
 /// The account is derived from the key, so somebody who proves that they have the key can't claim another
@@ -87,7 +81,9 @@ void CallTask::hear(const std::string& peer, Peer& link, const call_message::Who
 }
 
 void CallTask::tick() {
-    report_levels();
+    call_report::Levels levels{m_setup.media.microphone->take_level(), m_sounds.take_levels()};
+    m_files->give_way_to_voices(levels);
+    report(std::move(levels));
     constexpr unsigned log_every = 10;
     if (++m_tick_count % log_every == 0 && log::sink().wants(log::Level::Trace, log_target))
         for (const auto& [peer, link] : m_peers)
@@ -95,24 +91,6 @@ void CallTask::tick() {
     for (auto& change : m_videos.changes())
         report(std::move(change));
     run_at(m_ticks, std::max(m_ticks.expiry() + 200ms, Timer::clock_type::now()), &CallTask::tick);
-}
-
-void CallTask::report_levels() {
-    call_report::Levels levels{m_setup.media.microphone->take_level(), m_sounds.take_levels()};
-    give_way_to_voices(levels);
-    report(std::move(levels));
-}
-
-/// Slows down files while somebody is talking. Otherwise, voices would arrive late and with gaps.
-void CallTask::give_way_to_voices(const call_report::Levels& levels) {
-    constexpr float talking = 0.4F;
-    constexpr auto longest_pause = 5s; // between two sentences
-    const auto now = Timer::clock_type::now();
-    if (levels.own >= talking ||
-        std::ranges::any_of(levels.peers, [](const auto& peer) { return peer.second >= talking; }))
-        m_last_words = now;
-    for (const auto& [peer, link] : m_peers)
-        link.files_out->hold_back(now - m_last_words < longest_pause);
 }
 
 } // namespace velmo::rtc

@@ -6,12 +6,13 @@ namespace velmo::rtc {
 
 CallTask::CallTask(const boost::asio::any_io_executor& executor, CallSetup setup, CallListener listener)
     : OnStrand(boost::asio::make_strand(executor)), m_setup(std::move(setup)),
-      m_listener(std::move(listener)), m_workers(m_setup.workers ? m_setup.workers : executor),
-      m_opening(boost::asio::make_strand(m_workers)),
+      m_listener(std::move(listener)),
       m_room(std::make_shared<CallRoom>(m_strand, m_setup, m_listener,
                                         [this](const RoomEvent& event) {
                                             std::visit([this](const auto& content) { on(content); }, event);
                                         })),
+      m_files(std::make_shared<CallFiles>(m_strand, m_setup, m_room, m_listener,
+                                          [this](const call_message::FileMeta& file) { tell_all(file); })),
       m_music([this](const std::string& peer, const std::string& channel, LinkConfig config,
                      CallLink::Listener listener) {
           return open_link(peer, channel, std::move(config), std::move(listener));
@@ -31,6 +32,7 @@ void CallTask::end() {
     m_screen_ramp.cancel();
     close_links();
     m_room->leave();
+    m_files->end();
     m_music.share(nullptr, {});
     m_setup.media = {nullptr, nullptr, nullptr};
 }
@@ -44,36 +46,6 @@ void CallTask::write(const std::string& text) {
     const call_message::Chat chat{random_id(), text, now_ms()};
     tell_all(chat);
     report(call_report::Chat{m_room->own_id(), chat.id, text, chat.ts});
-}
-
-void CallTask::open(CallFile file) {
-    auto end = [tell = later_report(), own = m_room->own_id()](const CallFile& file, bool arrived) {
-        if (arrived)
-            tell(call_report::FileComplete{own, file});
-        else
-            tell(call_report::FileFailed{own, file.id});
-    };
-    boost::asio::post(m_opening, [self = shared_from_this(), file = std::move(file), end = std::move(end)] {
-        self->post([file, opened = SentFile::open(file, end)](CallTask& task) mutable {
-            if (opened)
-                task.send_file(std::move(opened));
-            else
-                task.report(call_report::FileFailed{task.m_room->own_id(), file.id});
-        });
-    });
-}
-
-void CallTask::send_file(const std::shared_ptr<SentFile>& sent) {
-    const auto& file = sent->file();
-    const auto number = m_next_file++;
-    ++m_file_count;
-    tell_all(call_message::FileMeta{number, file.id, file.kind, file.name, file.mime,
-                                    static_cast<std::int64_t>(file.size), sent->piece_count()});
-    for (const auto& [peer, link] : m_peers) {
-        if (link.ready)
-            link.files_out->send(sent, number);
-    }
-    report(call_report::FileOffered{m_room->own_id(), file});
 }
 
 void CallTask::share_sound(std::shared_ptr<LocalSound> sound, std::optional<std::string> app) {

@@ -1,9 +1,5 @@
 #pragma once
-#include "rtc/call_messages.h"
-#include "rtc/call_room.h"
-#include "rtc/files_in.h"
-#include "rtc/files_out.h"
-#include "rtc/on_strand.h"
+#include "rtc/call_files.h"
 #include "rtc/received_sounds.h"
 #include "rtc/received_videos.h"
 #include "rtc/shared_music.h"
@@ -33,16 +29,12 @@ public:
         m_sounds.set_volume(peer, kind, volume);
     }
     void share_sound(std::shared_ptr<LocalSound> sound, std::optional<std::string> app);
-    /// Opens a file on a thread where that may take a while, and sends it.
-    void open(CallFile file);
-    void send_file(const std::shared_ptr<SentFile>& file);
+    void send_file(CallFile file) { m_files->send(std::move(file)); }
 
 private:
     static constexpr std::size_t screen_track = 2; ///< after the microphone and the camera
 
     struct Peer : CallLink {
-        std::shared_ptr<FilesIn> files_in{};
-        std::shared_ptr<FilesOut> files_out{};
         bool ready = false; ///< the control channel is open: they are in the call
         bool failed = false;
         bool awaits_answer = false; ///< to our offer for another path
@@ -63,8 +55,7 @@ private:
     void part(const std::string& peer);
     void close_links();
     CallLink open_link(const std::string& peer, const std::optional<std::string>& channel, LinkConfig config,
-                       CallLink::Listener listener, const std::shared_ptr<FilesIn>& files = {});
-    std::function<void(CallReport)> later_report();
+                       CallLink::Listener listener);
     static void restart(Peer& link);
     void on(const std::string& peer, Peer& link, PeerEvent event);
     void take_end(const std::string& peer);
@@ -90,23 +81,17 @@ private:
     void hear(const std::string& peer, Peer& link, const call_message::FileMeta& message);
     void hear(const std::string&, Peer&, std::monostate) {}
     void tick();
-    void report_levels();
-    void give_way_to_voices(const call_report::Levels& levels);
 
     template <class Report> void report(Report report) { m_listener(std::move(report)); }
 
     CallSetup m_setup;
     const CallListener m_listener;
-    const boost::asio::any_io_executor m_workers;
-    const Strand m_opening; ///< keeps files in order
 
     const std::shared_ptr<CallRoom> m_room;
+    const std::shared_ptr<CallFiles> m_files;
     std::set<std::string> m_departed;
 
     std::map<std::string, Peer, std::less<>> m_peers;
-    std::uint8_t m_next_file = 0;      ///< the number carried by its pieces
-    int m_file_count = 0;              ///< sent by anybody in this call
-    bool m_told_of_full_files = false; ///< that there are too many
 
     SharedMusic m_music;
     ReceivedSounds m_sounds{0.8};
@@ -116,7 +101,6 @@ private:
     CallStats m_stats;
 
     unsigned m_tick_count = 0;
-    Timer::time_point m_last_words; ///< when somebody last spoke
     Timer m_ticks, m_screen_ramp;
 };
 

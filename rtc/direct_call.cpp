@@ -11,7 +11,7 @@ public:
     using PostedCall::PostedCall;
 
     void write(std::string text) override { post<&CallTask::write>(std::move(text)); }
-    void send_file(CallFile file) override { post<&CallTask::open>(std::move(file)); }
+    void send_file(CallFile file) override { post<&CallTask::send_file>(std::move(file)); }
     boost::asio::awaitable<std::map<std::string, PeerStats>> stats() const override {
         return CallTask::stats(m_task);
     }

@@ -20,12 +20,11 @@ using File = std::unique_ptr<std::FILE, CloseFile>;
 /// another, so the pieces may arrive first. Files are written on separate threads, which may be slow.
 class FilesIn : public OnStrand<FilesIn> {
 public:
-    using Listener = std::function<void(CallReport)>;
     /// The size of all pieces except the last one of a file.
     static constexpr std::size_t piece_size = 16'384;
 
     FilesIn(const boost::asio::any_io_executor& workers, std::string peer, std::filesystem::path folder,
-            Listener listener)
+            CallListener listener)
         : OnStrand(boost::asio::make_strand(workers)), m_peer(std::move(peer)), m_folder(std::move(folder)),
           m_listener(std::move(listener)) {}
 
@@ -61,7 +60,7 @@ private:
 
     const std::string m_peer;
     const std::filesystem::path m_folder;
-    const Listener m_listener;
+    const CallListener m_listener;
     std::atomic<std::size_t> m_held = 0; ///< memory used by pieces that haven't been written yet
     Files m_files; ///< only accessed on the strand; by the number that their pieces carry
 };

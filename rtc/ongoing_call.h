@@ -23,9 +23,6 @@ struct CallMedia {
     std::shared_ptr<LocalVideo> screen = std::make_shared<LocalVideo>(VideoKind::Screen);
 };
 
-/// Called for one report after the other on the executor's threads, possibly once more while the call ends.
-using CallListener = std::function<void(CallReport)>;
-
 /// A call that this side is in, whichever route it uses. It ends only when this object is destroyed: a lost
 /// connection is re-established.
 ///

@@ -155,14 +155,15 @@ void PeerLink::Link::open() {
 }
 
 webrtc::RTCError PeerLink::Link::add_channels() {
-    for (const auto& [label, id] : m_config.channels) {
+    for (const auto& [label, id, listener] : m_config.channels) {
         webrtc::DataChannelInit init;
         init.negotiated = true;
         init.id = id;
         auto channel = library()->CreateDataChannelOrError(label, &init);
         if (!channel.ok())
             return channel.MoveError();
-        m_channels[id] = std::make_unique<Channel>(channel.MoveValue(), m_listener, m_waiting.at(id));
+        m_channels[id] = std::make_unique<Channel>(channel.MoveValue(), listener ? listener : m_listener,
+                                                   m_waiting.at(id));
     }
     return webrtc::RTCError::OK();
 }
