@@ -10,7 +10,6 @@ using namespace std::chrono_literals;
 constexpr int control = 0; ///< the channel for messages
 /// The server lets four people in. Whatever it says, this PC doesn't connect to more than this.
 constexpr std::size_t most_peers = 20;
-constexpr std::size_t most_unread = 4 << 20;
 
 } // namespace
 
@@ -103,41 +102,30 @@ void CallTask::close_links() {
     m_videos.clear();
 }
 
-/// Signals and sound are dealt with here, everything else by the listener. The signals of all but the main
-/// link name a channel.
+/// Deals with signals and sound; the listener gets everything else. Only the main link to somebody has no
+/// channel.
 CallLink CallTask::open_link(const std::string& peer, const std::optional<std::string>& channel,
                              LinkConfig config, CallLink::Listener listener) {
-    auto shared_listener = std::make_shared<const CallLink::Listener>(std::move(listener));
     config.own_id = m_room->own_id();
     config.peer_id = peer;
     config.ice_servers = m_room->ice_servers();
-    // Keeps others from filling the memory while this side is busy.
-    auto unread = std::make_shared<std::atomic<std::size_t>>(0);
-    auto pass = [weak = weak_from_this(), peer, channel, listener = std::weak_ptr(shared_listener),
-                 unread](PeerEvent event) {
-        const auto self = weak.lock();
-        const auto* message = std::get_if<peer_event::Message>(&event);
-        const auto size = message ? message->content.size() + 256 : 0;
-        if (!self || *unread + size > most_unread)
-            return;
-        *unread += size;
-        self->post([peer, channel, listener, unread, size, event = std::move(event)](CallTask& task) mutable {
-            *unread -= size;
-            const auto handle = listener.lock();
-            if (!handle)
-                return;
+    auto handle = std::make_shared<const CallLink::Listener>(
+        [this, peer, channel, listener = std::move(listener)](PeerEvent event) {
             if (auto* signal = std::get_if<peer_event::Signal>(&event)) {
                 signal->payload.channel = channel;
-                task.m_room->send(peer, signal->payload);
+                m_room->send(peer, signal->payload);
             } else if (auto* sound = std::get_if<peer_event::Sound>(&event)) {
-                task.m_sounds.add(peer, channel ? SoundKind::Shared : SoundKind::Voice,
-                                  std::move(sound->sound));
+                m_sounds.add(peer, channel ? SoundKind::Shared : SoundKind::Voice, std::move(sound->sound));
             } else {
-                (*handle)(std::move(event));
+                listener(std::move(event));
             }
         });
-    };
-    return {std::make_shared<PeerLink>(std::move(config), std::move(pass)), std::move(shared_listener)};
+    auto pass =
+        listen<PeerEvent, peer_event::Message>([weak = std::weak_ptr(handle)](CallTask&, PeerEvent event) {
+            if (const auto handle = weak.lock())
+                (*handle)(std::move(event));
+        });
+    return {std::make_shared<PeerLink>(std::move(config), std::move(pass)), std::move(handle)};
 }
 
 /// Looks for another path. Somebody who is away for a while would answer several offers at once, and the

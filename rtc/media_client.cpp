@@ -23,7 +23,6 @@ constexpr auto patience = 3s;
 constexpr auto longest_answer = 9s;
 /// No real call has nearly as many people.
 constexpr std::size_t most_others = 200;
-constexpr std::size_t most_unread = 4 << 20;
 
 std::vector<IceServer> ice_servers(const std::vector<media::IceServer>& given) {
     std::vector<IceServer> servers;
@@ -330,20 +329,11 @@ void MediaClient::on(const media::SubscribedQualities& wanted) {
 
 void MediaClient::open_links(const std::vector<media::IceServer>& given) {
     close_links();
-    // Keeps others from filling the memory while this side is busy.
-    const auto unread = std::make_shared<std::atomic<std::size_t>>(0);
-    const auto listener = [weak = weak_from_this(), stay = ++m_stay, unread](MediaEvent event) {
-        const auto self = weak.lock();
-        const auto* message = std::get_if<media_event::Message>(&event);
-        const auto size = message ? message->content.size() + 256 : 0;
-        if (!self || *unread + size > most_unread)
-            return;
-        *unread += size;
-        self->post([stay, unread, size, event = std::move(event)](MediaClient& client) mutable {
-            *unread -= size;
-            client.on(stay, std::move(event));
+    const auto listener =
+        listen<MediaEvent, media_event::Message>([stay = ++m_stay](MediaClient& client, MediaEvent event) {
+            if (stay == client.m_stay)
+                std::visit([&](auto& content) { client.on(std::move(content)); }, event);
         });
-    };
     m_publisher = std::make_shared<Publisher>(m_cipher, listener, m_keeps_places);
     m_subscriber = std::make_shared<Subscriber>(m_cipher, listener);
     const auto servers = ice_servers(given);
@@ -365,11 +355,6 @@ void MediaClient::close_links() {
     m_others.clear();
     m_unknown.clear();
     m_introduced.clear();
-}
-
-void MediaClient::on(std::uint64_t stay, MediaEvent event) {
-    if (stay == m_stay)
-        std::visit([this](auto& content) { on(std::move(content)); }, event);
 }
 
 void MediaClient::on(media_event::ToServer event) {

@@ -130,7 +130,6 @@ private:
     void on(const media::Pong&) { m_answer.cancel(); }
     template <class Other> void on(const Other&) {}
 
-    void on(std::uint64_t stay, MediaEvent event);
     void on(media_event::ToServer event);
     void on(media_event::Arrived event);
     void on(const media_event::Message& event);

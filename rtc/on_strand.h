@@ -4,8 +4,10 @@
 #include <boost/asio/steady_timer.hpp>
 #include <boost/asio/strand.hpp>
 
+#include <atomic>
 #include <functional>
 #include <memory>
+#include <variant>
 
 namespace velmo::rtc {
 
@@ -37,6 +39,25 @@ protected:
     }
     template <class Work> void run_after(Timer& timer, Timer::duration wait, Work work) {
         run_at(timer, Timer::clock_type::now() + wait, std::move(work));
+    }
+
+    /// A listener for links, whose events are then handled on the strand. While too many messages wait there,
+    /// it drops new ones: nobody can fill the memory by sending them faster than they are read.
+    template <class Event, class Message, class Handle> std::function<void(Event)> listen(Handle handle) {
+        constexpr std::size_t most_unread = 4 << 20;
+        return [weak = this->weak_from_this(), handle = std::move(handle),
+                unread = std::make_shared<std::atomic<std::size_t>>(0)](Event event) {
+            const auto self = weak.lock();
+            const auto* message = std::get_if<Message>(&event);
+            const auto size = message ? message->content.size() + 256 : 0;
+            if (!self || *unread + size > most_unread)
+                return;
+            *unread += size;
+            self->post([handle, unread, size, event = std::move(event)](Self& target) mutable {
+                *unread -= size;
+                std::invoke(handle, target, std::move(event));
+            });
+        };
     }
 
     const Strand m_strand;
