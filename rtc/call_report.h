@@ -77,7 +77,7 @@ struct Levels {
 };
 struct Caption {
     std::string peer;
-    std::string text;
+    std::string text; ///< empty: there is none any more
     std::int64_t line;
     bool final;
 };
@@ -126,7 +126,8 @@ struct FileFailed {
     std::string peer;
     std::string file;
 };
-/// A warning, perhaps with a number of minutes or seconds. "files_full": further files are ignored.
+/// "files_full": further files are ignored; or a warning of the server, perhaps with a number of minutes or
+/// seconds.
 struct Notice {
     std::string reason;
     std::optional<std::int64_t> amount;

@@ -273,7 +273,7 @@ bool switch_microphone(MessengerState& state, bool on) {
         if (!table.current || table.current->media != media)
             return std::nullopt;
         table.current->line->set_microphone(on);
-        return events::MicChanged{table.current->shown.id, table.current->shown.own_peer, !on};
+        return events::MicChanged{{table.current->shown.own_peer, on}, table.current->shown.id};
     });
     if (!change)
         return false;
@@ -297,8 +297,10 @@ void tell_changed(MessengerState& state, const std::shared_ptr<OwnMedia>& media,
             call->shown.sound_app = app;
             call->line->share_sound(media->shared_sound(), std::move(app));
         }
-        return events::MediaChanged{call->shown.id, call->shown.own_peer, medium == Medium::Screen,
-                                    media->is_on(medium)};
+        return events::MediaChanged{{call->shown.own_peer,
+                                     medium == Medium::Screen ? VideoKind::Screen : VideoKind::Camera,
+                                     media->is_on(medium)},
+                                    call->shown.id};
     });
     if (!change)
         return;
