@@ -9,12 +9,16 @@
 namespace velmo::rtc {
 
 /// One direct call from its first connection to its end. Everybody has a link to everybody else.
+///
+/// CallRoom looks after the connection to the account server, CallFiles after the files, and SharedMusic
+/// after the sound of programs.
 class CallTask : public OnStrand<CallTask> {
 public:
     CallTask(const boost::asio::any_io_executor& executor, CallSetup setup, CallListener listener);
 
-    std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const;
-
+    std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const {
+        return m_videos.find(peer, kind);
+    }
     /// Switches to the strand by itself.
     static boost::asio::awaitable<std::map<std::string, PeerStats>> stats(std::shared_ptr<CallTask> task);
 
@@ -32,8 +36,6 @@ public:
     void send_file(CallFile file) { m_files->send(std::move(file)); }
 
 private:
-    static constexpr std::size_t screen_track = 2; ///< after the microphone and the camera
-
     struct Peer : CallLink {
         bool ready = false; ///< the control channel is open: they are in the call
         bool failed = false;
@@ -42,7 +44,7 @@ private:
         bool closed_screen = false; ///< they aren't watching our screen
     };
 
-    // call_links.cpp: the people in the room, and the links to them
+    // The people in the room, and the links to them
     void on(const room_event::Welcome& event);
     void on(const room_event::PeerJoined& event);
     void on(const room_event::PeerLeft& event);
@@ -58,16 +60,9 @@ private:
                        CallLink::Listener listener);
     static void restart(Peer& link);
     void on(const std::string& peer, Peer& link, PeerEvent event);
-    void take_end(const std::string& peer);
     void greet(const std::string& peer, Peer& link);
-    void apply_screen(Peer& link);
-    void ramp_up_screen();
 
-    // call_quality.cpp: how well the screens are transmitted
-    boost::asio::awaitable<std::map<std::string, LinkCount>> count(std::vector<std::string> peers);
-    boost::asio::awaitable<std::map<std::string, PeerStats>> stats();
-
-    // call_talk.cpp: messages between participants, and their volumes
+    // What people tell each other
     void tell(const Peer& link, const CallMessage& message);
     void tell_all(const CallMessage& message);
     void hear(const std::string& peer, Peer& link, const call_message::Chat& message);
@@ -80,24 +75,28 @@ private:
     void hear(const std::string& peer, Peer& link, const call_message::Who& message);
     void hear(const std::string& peer, Peer& link, const call_message::FileMeta& message);
     void hear(const std::string&, Peer&, std::monostate) {}
-    void tick();
 
-    template <class Report> void report(Report report) { m_listener(std::move(report)); }
+    // Shared screens
+    void apply_screen(Peer& link);
+    void ramp_up_screen();
+    boost::asio::awaitable<std::map<std::string, LinkCount>> count(std::vector<std::string> peers);
+    boost::asio::awaitable<std::map<std::string, PeerStats>> stats();
+
+    void tick();
+    void report(CallReport report) { m_listener(std::move(report)); }
 
     CallSetup m_setup;
     const CallListener m_listener;
 
     const std::shared_ptr<CallRoom> m_room;
     const std::shared_ptr<CallFiles> m_files;
-    std::set<std::string> m_departed;
-
-    std::map<std::string, Peer, std::less<>> m_peers;
-
     SharedMusic m_music;
+    std::map<std::string, Peer> m_peers;
+    std::set<std::string> m_departed; ///< Signals that they sent before may still arrive.
+
     ReceivedSounds m_sounds{0.8};
     ReceivedVideos m_videos;
     bool m_shares_screen = false; ///< as last told to the others
-
     CallStats m_stats;
 
     unsigned m_tick_count = 0;
