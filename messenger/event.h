@@ -2,6 +2,7 @@
 #include "core/identity.h"
 #include "core/status.h"
 #include "net/link_state.h"
+#include "rtc/call_report.h"
 
 #include <cstdint>
 #include <optional>
@@ -154,42 +155,20 @@ struct CallConnected {
 struct CallChanged {
     std::string call;
 };
-struct PeerJoined {
+/// Something that the call itself reports.
+template <class Report> struct InCall : Report {
     std::string call;
-    std::string peer;
 };
-struct PeerLeft {
-    std::string call;
-    std::string peer;
-};
-struct MicChanged {
-    std::string call;
-    std::string peer;
-    bool muted;
-};
-struct Speaking {
-    std::string call;
-    std::string peer;
-    bool speaking;
-};
-struct Levels {
-    std::string call;
-    std::vector<std::pair<std::string, float>> peers;
-    float own;
-};
-struct Caption {
-    std::string call;
-    std::string peer;
-    std::string text; ///< empty: the peer's caption was removed
-    std::uint64_t line;
-    bool final;
-};
-struct CallNotice {
-    std::string call;
-    std::string
-        code; ///< "camera_lost", "screen_lost", "sound_lost", "files_full", or a warning of the server
-    std::optional<std::int64_t> number;
-};
+using PeerJoined = InCall<rtc::call_report::PeerJoined>;
+using PeerLeft = InCall<rtc::call_report::PeerLeft>;
+using MicChanged = InCall<rtc::call_report::PeerMic>;
+using MediaChanged = InCall<rtc::call_report::PeerVideo>;
+using Watching = InCall<rtc::call_report::PeerWatch>;
+using Speaking = InCall<rtc::call_report::Speaking>;
+using Levels = InCall<rtc::call_report::Levels>;
+using Caption = InCall<rtc::call_report::Caption>;
+/// Its reason can also be "camera_lost", "screen_lost" or "sound_lost".
+using CallNotice = InCall<rtc::call_report::Notice>;
 struct CallEnded {
     enum class Reason : std::uint8_t {
         Left,
@@ -216,18 +195,6 @@ struct MissedCall {
 struct CallEngineReport {
     std::vector<std::string> microphones;
     std::vector<std::string> speakers;
-};
-struct MediaChanged {
-    std::string call;
-    std::string peer;
-    bool screen; ///< the screen rather than the camera
-    bool on;
-};
-/// Somebody started (true) or stopped (false) watching the screen that the user shares.
-struct Watching {
-    std::string call;
-    std::string peer;
-    bool watching;
 };
 struct VoiceChannelChanged {
     std::string conversation;

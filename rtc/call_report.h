@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <utility>
@@ -76,7 +77,7 @@ struct Levels {
 };
 struct Caption {
     std::string peer;
-    std::string text;
+    std::string text; ///< empty: there is none any more
     std::int64_t line;
     bool final;
 };
@@ -125,7 +126,8 @@ struct FileFailed {
     std::string peer;
     std::string file;
 };
-/// A warning, perhaps with a number of minutes or seconds. "files_full": further files are ignored.
+/// "files_full": further files are ignored; or a warning of the server, perhaps with a number of minutes or
+/// seconds.
 struct Notice {
     std::string reason;
     std::optional<std::int64_t> amount;
@@ -153,5 +155,8 @@ using CallReport =
                  call_report::PeerMusic, call_report::Chat, call_report::FileOffered,
                  call_report::FileProgress, call_report::FileComplete, call_report::FileFailed,
                  call_report::Notice, call_report::Locked, call_report::Closed, call_report::Refused>;
+
+/// Called for one report after the other on the executor's threads, possibly once more while the call ends.
+using CallListener = std::function<void(CallReport)>;
 
 } // namespace velmo::rtc

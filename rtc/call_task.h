@@ -1,42 +1,24 @@
 #pragma once
-#include "rtc/call_messages.h"
-#include "rtc/direct_call.h"
-#include "rtc/files_in.h"
-#include "rtc/files_out.h"
-#include "rtc/peer_link.h"
+#include "rtc/call_files.h"
+#include "rtc/received_sounds.h"
 #include "rtc/received_videos.h"
-#include "rtc/remote_media.h"
-#include "rtc/signaling.h"
-
-#include <boost/asio/post.hpp>
-#include <boost/asio/steady_timer.hpp>
-#include <boost/asio/strand.hpp>
+#include "rtc/shared_music.h"
 
 #include <map>
-#include <set>
 
 namespace velmo::rtc {
 
-/// One direct call from its first connection to its end. Everything happens on one strand in order, and
-/// nothing there blocks.
+/// One direct call from its first connection to its end. Everybody has a link to everybody else.
 ///
-/// Everybody has a link to everybody else. Each link has a number, so that late events of an earlier one can
-/// be recognised.
-class CallTask : public std::enable_shared_from_this<CallTask> {
+/// CallRoom looks after the connection to the account server, CallFiles after the files, and SharedMusic
+/// after the sound of programs.
+class CallTask : public OnStrand<CallTask> {
 public:
-    CallTask(const boost::asio::any_io_executor& executor, CallSetup setup, DirectCall::Listener listener);
+    CallTask(const boost::asio::any_io_executor& executor, CallSetup setup, CallListener listener);
 
-    /// Runs something on the strand, unless the call has ended by then.
-    template <class Work> void post(Work work) {
-        boost::asio::post(m_strand, [self = shared_from_this(), work = std::move(work)]() mutable {
-            if (!self->m_ended)
-                work(*self);
-        });
+    std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const {
+        return m_videos.find(peer, kind);
     }
-    std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const;
-    /// Opens a file on a thread where that may take a while, and sends it.
-    void open(CallFile file);
-
     /// Switches to the strand by itself.
     static boost::asio::awaitable<std::map<std::string, PeerStats>> stats(std::shared_ptr<CallTask> task);
 
@@ -47,81 +29,40 @@ public:
     void write(const std::string& text);
     void screen_changed(const ScreenQuality& quality);
     void watch(const std::string& peer, bool on);
-    void set_volume(const std::string& peer, bool music, double volume);
+    void set_volume(const std::string& peer, SoundKind kind, double volume) {
+        m_sounds.set_volume(peer, kind, volume);
+    }
     void share_sound(std::shared_ptr<LocalSound> sound, std::optional<std::string> app);
-    void send_file(const std::shared_ptr<SentFile>& file);
+    void send_file(CallFile file) { m_files->send(std::move(file)); }
 
 private:
-    static constexpr std::size_t screen_track = 2; ///< after the microphone and the camera
-
-    using Timer = boost::asio::steady_timer;
-    enum class LinkUse : std::uint8_t { Call, MusicOut, MusicIn };
-    struct Link {
-        std::uint64_t number;
-        std::shared_ptr<PeerLink> link;
-        std::shared_ptr<RemoteSound> sound{};
-    };
-    struct Peer : Link {
-        std::shared_ptr<FilesIn> files_in{};
-        std::shared_ptr<FilesOut> files_out{};
+    struct Peer : CallLink {
         bool ready = false; ///< the control channel is open: they are in the call
         bool failed = false;
         bool awaits_answer = false; ///< to our offer for another path
-        bool takes_music = false;
         bool verified = false;      ///< they have proved who they are
         bool closed_screen = false; ///< they aren't watching our screen
     };
-    using Links = std::map<std::string, Link, std::less<>>;
-    struct SharedSound {
-        std::shared_ptr<LocalSound> sound;
-        std::optional<std::string> app;
-    };
 
-    // call_room.cpp: the room and the people in it
-    void connect();
-    void on(std::uint64_t connection, RoomEvent event);
-    void on(const room_event::State& event);
+    // The people in the room, and the links to them
     void on(const room_event::Welcome& event);
     void on(const room_event::PeerJoined& event);
     void on(const room_event::PeerLeft& event);
     void on(const room_event::Signal& event);
     void on(const room_event::Relay& event);
     void on(const room_event::RelayOff& event);
-    void on(const room_event::RelayWarning& event);
-    void on(const room_event::Error& event);
-    template <class Other> void on(const Other&) {} // ignores events of server calls
-    void lose_connection();
-    void reconnect_after(Timer::duration wait);
-    void reconnect();
-    bool is_own(const std::string& id) const { return id == m_own_id || m_former_ids.contains(id); }
-    void send(const std::string& peer, LinkUse use, SignalPayload payload);
-
-    // call_links.cpp: the links to others
+    template <class Other> void on(const Other&) {} // The rest is up to CallRoom.
+    void renew_ice_servers();
     void meet(const std::string& peer);
     void part(const std::string& peer);
     void close_links();
-    std::shared_ptr<PeerLink> open_link(const std::string& peer, LinkUse use, LinkConfig config,
-                                        const std::shared_ptr<FilesIn>& files = {});
-    std::function<void(CallReport)> later_report();
-    std::vector<IceServer> ice_servers() const;
+    CallLink open_link(const std::string& peer, const std::optional<std::string>& channel, LinkConfig config,
+                       CallLink::Listener listener);
     static void restart(Peer& link);
-    void on(LinkUse use, std::uint64_t number, const std::string& peer, PeerEvent event);
-    Link* find(LinkUse use, std::uint64_t number, const std::string& peer);
     void on(const std::string& peer, Peer& link, PeerEvent event);
-    void take_end(const std::string& peer);
     void greet(const std::string& peer, Peer& link);
-    void apply_screen(Peer& link);
-    void ramp_up_screen();
 
-    // call_music.cpp: shared sound
-    void send_music(const std::string& peer);
-    void take_music_signal(const std::string& peer, SignalPayload payload);
-
-    // call_quality.cpp: how well the screens are transmitted
-    boost::asio::awaitable<std::map<std::string, LinkCount>> count(std::vector<std::string> peers);
-    boost::asio::awaitable<std::map<std::string, PeerStats>> stats();
-
-    // call_talk.cpp: messages between participants, and their volumes
+    // What people tell each other
     void tell(const Peer& link, const CallMessage& message);
     void tell_all(const CallMessage& message);
     void hear(const std::string& peer, Peer& link, const call_message::Chat& message);
@@ -134,49 +75,32 @@ private:
     void hear(const std::string& peer, Peer& link, const call_message::Who& message);
     void hear(const std::string& peer, Peer& link, const call_message::FileMeta& message);
     void hear(const std::string&, Peer&, std::monostate) {}
+
+    // Shared screens
+    void apply_screen(Peer& link);
+    void ramp_up_screen();
+    boost::asio::awaitable<std::map<std::string, LinkCount>> count(std::vector<std::string> peers);
+    boost::asio::awaitable<std::map<std::string, PeerStats>> stats();
+
     void tick();
-    void report_levels();
-    void give_way_to_voices(const call_report::Levels& levels);
+    void report(CallReport report) { m_listener(std::move(report)); }
 
-    template <class Report> void report(Report report) { m_listener(std::move(report)); }
-
-    const boost::asio::strand<boost::asio::any_io_executor> m_strand;
     CallSetup m_setup;
-    const DirectCall::Listener m_listener;
-    const boost::asio::any_io_executor m_workers;
-    const boost::asio::strand<boost::asio::any_io_executor> m_opening; ///< keeps files in order
-    bool m_ended = false;
+    const CallListener m_listener;
 
-    std::string m_own_id = random_id();
-    std::set<std::string, std::less<>> m_former_ids; ///< our ids before connections were lost
-    std::set<std::string, std::less<>> m_departed;
-    std::optional<Signaling> m_signaling;
-    std::uint64_t m_connection = 0; ///< the number of the current connection
-    bool m_lost = false;            ///< and is about to be rebuilt
-    bool m_in_room = false;         ///< through the current connection
-    bool m_welcomed = false;        ///< at least once
-    int m_attempts = 0;
-    int m_refusals = 0; ///< in a row, because the call is full
-    std::vector<IceServer> m_relays;
+    const std::shared_ptr<CallRoom> m_room;
+    const std::shared_ptr<CallFiles> m_files;
+    SharedMusic m_music;
+    std::map<std::string, Peer> m_peers;
+    std::set<std::string> m_departed; ///< Signals that they sent before may still arrive.
 
-    std::uint64_t m_last_link = 0;
-    std::map<std::string, Peer, std::less<>> m_peers;
-    Links m_music_out, m_music_in;
-    std::uint8_t m_next_file = 0;      ///< the number carried by its pieces
-    int m_file_count = 0;              ///< sent by anybody in this call
-    bool m_told_of_full_files = false; ///< that there are too many
-    std::optional<SharedSound> m_music;
-    std::map<std::pair<std::string, bool>, double>
-        m_volumes; ///< by peer, and whether it applies to what they share
-
+    ReceivedSounds m_sounds{0.8};
     ReceivedVideos m_videos;
     bool m_shares_screen = false; ///< as last told to the others
-
     CallStats m_stats;
 
     unsigned m_tick_count = 0;
-    Timer::time_point m_last_words; ///< when somebody last spoke
-    Timer m_ticks, m_reconnect, m_screen_ramp;
+    Timer m_ticks, m_screen_ramp;
 };
 
 } // namespace velmo::rtc

@@ -8,9 +8,6 @@
 
 namespace velmo::rtc {
 
-/// How many bits per second a shared screen of this quality may use.
-int screen_budget(const ScreenQuality& quality);
-
 struct CallSetup {
     std::string server; ///< the account server's full WebSocket address
     Room room;
@@ -26,30 +23,8 @@ struct CallSetup {
     LinkSettings link{};
 };
 
-/// A direct connection between the PCs of up to four people.
-class DirectCall final : public OngoingCall {
-public:
-    using Listener = CallListener;
-
-    DirectCall(const boost::asio::any_io_executor& executor, CallSetup setup, Listener listener);
-    ~DirectCall() override;
-    DirectCall(const DirectCall&) = delete;
-    DirectCall& operator=(const DirectCall&) = delete;
-
-    void set_microphone(bool on) override;
-    void write(std::string text) override;
-    void screen_changed(ScreenQuality quality) override;
-    void watch(std::string peer, bool on) override;
-    void set_volume(std::string peer, double volume) override;
-    void set_sound_volume(std::string peer, double volume) override;
-    void share_sound(std::shared_ptr<LocalSound> sound, std::optional<std::string> app = {}) override;
-    void send_file(CallFile file) override;
-
-    std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const override;
-    boost::asio::awaitable<std::map<std::string, PeerStats>> stats() const override;
-
-private:
-    const std::shared_ptr<class CallTask> m_task;
-};
+/// Joins a call of up to four people, whose PCs are connected directly.
+std::unique_ptr<OngoingCall> join_direct_call(const boost::asio::any_io_executor& executor, CallSetup setup,
+                                              CallListener listener);
 
 } // namespace velmo::rtc

@@ -5,8 +5,6 @@
 #include "core/text.h"
 #include "rtc/signaling.h"
 
-#include <boost/asio/post.hpp>
-
 #include <algorithm>
 #include <fcntl.h>
 #include <ranges>
@@ -65,11 +63,6 @@ bool finish(File file, std::uint64_t size) {
 }
 
 } // namespace
-
-template <class Work> void FilesIn::post(Work work) {
-    boost::asio::post(m_strand,
-                      [self = shared_from_this(), work = std::move(work)]() mutable { work(*self); });
-}
 
 void FilesIn::announce(call_message::FileMeta meta, bool wanted) {
     post([meta = std::move(meta), wanted](FilesIn& files) { files.on(meta, wanted); });

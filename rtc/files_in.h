@@ -1,9 +1,7 @@
 #pragma once
 #include "rtc/call_messages.h"
 #include "rtc/call_report.h"
-
-#include <boost/asio/any_io_executor.hpp>
-#include <boost/asio/strand.hpp>
+#include "rtc/on_strand.h"
 
 #include <atomic>
 #include <cstdio>
@@ -20,15 +18,14 @@ using File = std::unique_ptr<std::FILE, CloseFile>;
 
 /// The files that one person in a call is sending us. They are announced on one channel and sent in pieces on
 /// another, so the pieces may arrive first. Files are written on separate threads, which may be slow.
-class FilesIn : public std::enable_shared_from_this<FilesIn> {
+class FilesIn : public OnStrand<FilesIn> {
 public:
-    using Listener = std::function<void(CallReport)>;
     /// The size of all pieces except the last one of a file.
     static constexpr std::size_t piece_size = 16'384;
 
     FilesIn(const boost::asio::any_io_executor& workers, std::string peer, std::filesystem::path folder,
-            Listener listener)
-        : m_strand(boost::asio::make_strand(workers)), m_peer(std::move(peer)), m_folder(std::move(folder)),
+            CallListener listener)
+        : OnStrand(boost::asio::make_strand(workers)), m_peer(std::move(peer)), m_folder(std::move(folder)),
           m_listener(std::move(listener)) {}
 
     void announce(call_message::FileMeta meta) { announce(std::move(meta), true); }
@@ -53,7 +50,6 @@ private:
     };
     using Files = std::map<std::uint8_t, Incoming>;
 
-    template <class Work> void post(Work work);
     void announce(call_message::FileMeta meta, bool wanted);
     void on(const call_message::FileMeta& meta, bool wanted);
     void on(Bytes frame);
@@ -62,10 +58,9 @@ private:
     void finish_if_complete(Files::iterator file);
     void abandon(Incoming& incoming);
 
-    const boost::asio::strand<boost::asio::any_io_executor> m_strand;
     const std::string m_peer;
     const std::filesystem::path m_folder;
-    const Listener m_listener;
+    const CallListener m_listener;
     std::atomic<std::size_t> m_held = 0; ///< memory used by pieces that haven't been written yet
     Files m_files; ///< only accessed on the strand; by the number that their pieces carry
 };

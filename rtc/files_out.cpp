@@ -2,8 +2,6 @@
 
 #include "core/log.h"
 
-#include <boost/asio/post.hpp>
-
 #include <algorithm>
 #include <unistd.h>
 
@@ -19,11 +17,11 @@ constexpr auto rest = std::chrono::milliseconds(4);
 
 } // namespace
 
-std::shared_ptr<SentFile> SentFile::open(CallFile file, Ended ended) {
-    File content(std::fopen(file.path.c_str(), "rbe"));
-    return content ? std::shared_ptr<SentFile>(
-                         new SentFile(std::move(file), std::move(content), std::move(ended)))
-                   : nullptr;
+SentFile::~SentFile() {
+    if (m_has_arrived)
+        m_listener(call_report::FileComplete{m_own_id, m_file});
+    else
+        report_failure();
 }
 
 std::uint32_t SentFile::piece_count() const {
@@ -49,33 +47,36 @@ std::optional<Bytes> SentFile::piece(std::uint8_t number, std::uint32_t index) c
     return frame;
 }
 
+void FilesOut::begin(std::weak_ptr<PeerLink> link) {
+    post([link = std::move(link)](FilesOut& files) mutable { files.m_link = std::move(link); });
+}
+
 void FilesOut::send(std::shared_ptr<SentFile> file, std::uint8_t number) {
-    boost::asio::post(m_strand, [self = shared_from_this(), file = std::move(file), number]() mutable {
-        self->m_queue.push_back({std::move(file), number});
-        self->pump();
+    post([file = std::move(file), number](FilesOut& files) mutable {
+        if (files.m_link.expired())
+            return;
+        files.m_queue.push_back({std::move(file), number});
+        files.pump();
     });
 }
 
-void FilesOut::go_on() {
-    boost::asio::post(m_strand, [self = shared_from_this()] { self->pump(); });
-}
+void FilesOut::go_on() { post(&FilesOut::pump); }
 
 void FilesOut::pump() {
     while (!m_queue.empty()) {
         const auto link = m_link.lock();
-        if (!link || m_is_pausing ||
-            link->waiting(m_channel) >= (m_is_held_back ? few_waiting : most_waiting))
+        if (!link || m_is_pausing || link->waiting(channel) >= (m_is_held_back ? few_waiting : most_waiting))
             return;
         auto& [file, number, next] = m_queue.front();
         if (next < file->piece_count()) {
             if (auto frame = file->piece(number, next++)) {
-                link->send(m_channel, {std::move(*frame)});
+                link->send(channel, {std::move(*frame)});
                 if (m_is_held_back)
                     return pause();
                 continue;
             }
             log::warn("velmo_rtc::call", "call: a file to send got shorter, or can't be read any more");
-            m_failed(file->file());
+            file->report_failure();
         } else {
             file->mark_arrived();
         }
@@ -85,13 +86,9 @@ void FilesOut::pump() {
 
 void FilesOut::pause() {
     m_is_pausing = true;
-    m_pause.expires_after(rest);
-    m_pause.async_wait([weak = weak_from_this()](const boost::system::error_code& error) {
-        const auto self = weak.lock();
-        if (error || !self)
-            return;
-        self->m_is_pausing = false;
-        self->pump();
+    run_after(m_pause, rest, [](FilesOut& files) {
+        files.m_is_pausing = false;
+        files.pump();
     });
 }
 

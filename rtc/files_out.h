@@ -2,24 +2,23 @@
 #include "rtc/files_in.h"
 #include "rtc/peer_link.h"
 
-#include <boost/asio/steady_timer.hpp>
-
 #include <atomic>
 #include <deque>
 
 namespace velmo::rtc {
 
-/// A file that is being sent to the people in a call. It is read separately for each of them, on the threads
+/// A file that we are sending to the people in a call. It is read separately for each of them, on the threads
 /// for slow work.
 class SentFile {
 public:
-    /// `ended` is called when nobody needs the file any more, and says whether anybody received all of it.
-    /// Returns null if the file can't be read.
-    using Ended = std::function<void(const CallFile&, bool arrived)>;
-    static std::shared_ptr<SentFile> open(CallFile file, Ended ended);
+    /// `listener` is told on these threads whether anybody has received all of it, once nobody needs it any
+    /// more.
+    SentFile(CallFile file, File content, std::string own_id, CallListener listener)
+        : m_file(std::move(file)), m_content(std::move(content)), m_own_id(std::move(own_id)),
+          m_listener(std::move(listener)) {}
     SentFile(const SentFile&) = delete;
     SentFile& operator=(const SentFile&) = delete;
-    ~SentFile() { m_ended(m_file, m_has_arrived); }
+    ~SentFile();
 
     const CallFile& file() const { return m_file; }
     std::uint32_t piece_count() const;
@@ -27,27 +26,27 @@ public:
     std::optional<Bytes> piece(std::uint8_t number, std::uint32_t index) const;
     /// Somebody was sent the last piece.
     void mark_arrived() { m_has_arrived = true; }
+    void report_failure() const { m_listener(call_report::FileFailed{m_own_id, m_file.id}); }
 
 private:
-    SentFile(CallFile file, File content, Ended ended)
-        : m_file(std::move(file)), m_content(std::move(content)), m_ended(std::move(ended)) {}
-
     const CallFile m_file;
     const File m_content;
-    const Ended m_ended;
+    const std::string m_own_id;
+    const CallListener m_listener;
     std::atomic<bool> m_has_arrived = false;
 };
 
 /// The files on their way to one person, one after the other, as fast as the line takes them. While people
 /// talk, their voices go first.
-class FilesOut : public std::enable_shared_from_this<FilesOut> {
+class FilesOut : public OnStrand<FilesOut> {
 public:
-    /// `failed` is called for interrupted files.
-    FilesOut(const boost::asio::any_io_executor& workers, std::weak_ptr<PeerLink> link, int channel,
-             std::function<void(const CallFile&)> failed)
-        : m_strand(boost::asio::make_strand(workers)), m_link(std::move(link)), m_channel(channel),
-          m_failed(std::move(failed)), m_pause(m_strand) {}
+    static constexpr int channel = 1; ///< of the link
 
+    explicit FilesOut(const boost::asio::any_io_executor& workers)
+        : OnStrand(boost::asio::make_strand(workers)), m_pause(m_strand) {}
+
+    /// The files that are sent from now on take this link. Until then there is nobody to send them to.
+    void begin(std::weak_ptr<PeerLink> link);
     void send(std::shared_ptr<SentFile> file, std::uint8_t number);
     /// Call this whenever the channel has sent everything it had.
     void go_on();
@@ -63,15 +62,12 @@ private:
     void pump();
     void pause();
 
-    const boost::asio::strand<boost::asio::any_io_executor> m_strand;
-    const std::weak_ptr<PeerLink> m_link;
-    const int m_channel;
-    const std::function<void(const CallFile&)> m_failed;
     std::atomic<bool> m_is_held_back = false;
 
     // On the strand:
+    std::weak_ptr<PeerLink> m_link;
     std::deque<Outgoing> m_queue;
-    boost::asio::steady_timer m_pause; ///< until the next piece, when they are held back
+    Timer m_pause; ///< until the next piece, when they are held back
     bool m_is_pausing = false;
 };
 

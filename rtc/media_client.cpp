@@ -9,7 +9,6 @@ namespace velmo::rtc {
 namespace {
 
 using namespace std::chrono_literals;
-using boost::system::error_code;
 
 constexpr auto log_target = "velmo_rtc::server";
 constexpr auto ping_every = 10s;
@@ -24,7 +23,6 @@ constexpr auto patience = 3s;
 constexpr auto longest_answer = 9s;
 /// No real call has nearly as many people.
 constexpr std::size_t most_others = 200;
-constexpr std::size_t most_unread = 4 << 20;
 
 std::vector<IceServer> ice_servers(const std::vector<media::IceServer>& given) {
     std::vector<IceServer> servers;
@@ -69,15 +67,8 @@ private:
     const std::uint64_t m_number;
 };
 
-template <class Work> void MediaClient::post(Work work) {
-    boost::asio::post(m_strand, [self = shared_from_this(), work = std::move(work)]() mutable {
-        if (!self->m_ended)
-            work(*self);
-    });
-}
-
 MediaClient::MediaClient(Strand strand, const Room& room, LinkSettings settings, Listener listener)
-    : m_strand(std::move(strand)), m_settings(std::move(settings)), m_listener(std::move(listener)),
+    : OnStrand(std::move(strand)), m_settings(std::move(settings)), m_listener(std::move(listener)),
       m_cipher(std::make_shared<FrameCipher>(room)), m_retry(m_strand), m_pings(m_strand), m_answer(m_strand),
       m_down(m_strand) {}
 
@@ -151,11 +142,7 @@ void MediaClient::look_for_way_back(std::string_view why) {
 }
 
 void MediaClient::connect_again(Timer::duration wait) {
-    m_retry.expires_after(wait);
-    m_retry.async_wait([self = shared_from_this()](const error_code& error) {
-        if (!error && !self->m_ended)
-            self->open_signal(!self->m_self.sid.empty());
-    });
+    run_after(m_retry, wait, [](MediaClient& client) { client.open_signal(!client.m_self.sid.empty()); });
 }
 
 /// Joins as if for the first time.
@@ -185,20 +172,16 @@ void MediaClient::ask_for_signal(Timer::duration longest) {
     if (!m_has_signal)
         return;
     send({media::Ping{.timestamp = now_ms()}});
-    m_answer.expires_after(longest);
-    m_answer.async_wait([self = shared_from_this()](const error_code& error) {
-        if (!error && !self->m_ended && self->m_has_signal)
-            self->look_for_way_back("no answer");
+    run_after(m_answer, longest, [](MediaClient& client) {
+        if (client.m_has_signal)
+            client.look_for_way_back("no answer");
     });
 }
 
 void MediaClient::say_pings() {
-    m_pings.expires_after(ping_every);
-    m_pings.async_wait([self = shared_from_this()](const error_code& error) {
-        if (error || self->m_ended)
-            return;
-        self->ask_for_signal(longest_answer);
-        self->say_pings();
+    run_after(m_pings, ping_every, [](MediaClient& client) {
+        client.ask_for_signal(longest_answer);
+        client.say_pings();
     });
 }
 
@@ -346,20 +329,11 @@ void MediaClient::on(const media::SubscribedQualities& wanted) {
 
 void MediaClient::open_links(const std::vector<media::IceServer>& given) {
     close_links();
-    // Keeps others from filling the memory while this side is busy.
-    const auto unread = std::make_shared<std::atomic<std::size_t>>(0);
-    const auto listener = [weak = weak_from_this(), stay = ++m_stay, unread](MediaEvent event) {
-        const auto self = weak.lock();
-        const auto* message = std::get_if<media_event::Message>(&event);
-        const auto size = message ? message->content.size() + 256 : 0;
-        if (!self || *unread + size > most_unread)
-            return;
-        *unread += size;
-        self->post([stay, unread, size, event = std::move(event)](MediaClient& client) mutable {
-            *unread -= size;
-            client.on(stay, std::move(event));
+    const auto listener =
+        listen<MediaEvent, media_event::Message>([stay = ++m_stay](MediaClient& client, MediaEvent event) {
+            if (stay == client.m_stay)
+                std::visit([&](auto& content) { client.on(std::move(content)); }, event);
         });
-    };
     m_publisher = std::make_shared<Publisher>(m_cipher, listener, m_keeps_places);
     m_subscriber = std::make_shared<Subscriber>(m_cipher, listener);
     const auto servers = ice_servers(given);
@@ -381,11 +355,6 @@ void MediaClient::close_links() {
     m_others.clear();
     m_unknown.clear();
     m_introduced.clear();
-}
-
-void MediaClient::on(std::uint64_t stay, MediaEvent event) {
-    if (stay == m_stay)
-        std::visit([this](auto& content) { on(std::move(content)); }, event);
 }
 
 void MediaClient::on(media_event::ToServer event) {
@@ -428,10 +397,9 @@ void MediaClient::on(const media_event::Connection& event) {
         return begin_anew("a connection had to be closed");
     if (event.state == Connection::Lost)
         return look_for_way_back("no connection");
-    m_down.expires_after(patience);
-    m_down.async_wait([self = shared_from_this()](const error_code& error) {
-        if (!error && !self->m_ended && self->m_connected.size() < 2)
-            self->look_for_way_back("no connection");
+    run_after(m_down, patience, [](MediaClient& client) {
+        if (client.m_connected.size() < 2)
+            client.look_for_way_back("no connection");
     });
 }
 

@@ -1,8 +1,7 @@
 #pragma once
 #include "rtc/media_links.h"
+#include "rtc/on_strand.h"
 #include "rtc/socket_session.h"
-
-#include <boost/asio/steady_timer.hpp>
 
 #include <set>
 
@@ -69,9 +68,8 @@ using MediaRoomEvent =
 /// re-established; sound and pictures continue in the meantime if possible.
 ///
 /// Must be used on the strand of its owner, which is also where its listener is called.
-class MediaClient : public std::enable_shared_from_this<MediaClient> {
+class MediaClient : public OnStrand<MediaClient> {
 public:
-    using Strand = boost::asio::strand<boost::asio::any_io_executor>;
     using Listener = std::function<void(MediaRoomEvent)>;
 
     MediaClient(Strand strand, const Room& room, LinkSettings settings, Listener listener);
@@ -94,7 +92,6 @@ public:
 
 private:
     class SignalSocket;
-    using Timer = boost::asio::steady_timer;
     struct Own {
         Publication publication;
         bool muted = false;
@@ -106,8 +103,6 @@ private:
         std::string participant;
         std::variant<std::shared_ptr<RemoteSound>, std::shared_ptr<RemoteVideo>> media;
     };
-
-    template <class Work> void post(Work work);
 
     void open_signal(bool resume);
     void take_end(const net::WebSocket::Failure& end);
@@ -135,7 +130,6 @@ private:
     void on(const media::Pong&) { m_answer.cancel(); }
     template <class Other> void on(const Other&) {}
 
-    void on(std::uint64_t stay, MediaEvent event);
     void on(media_event::ToServer event);
     void on(media_event::Arrived event);
     void on(const media_event::Message& event);
@@ -153,7 +147,6 @@ private:
     void introduce(const std::string& track);
     const media::Participant* find(std::string_view sid) const;
 
-    const Strand m_strand;
     const LinkSettings m_settings;
     const Listener m_listener;
     const std::shared_ptr<FrameCipher> m_cipher;
@@ -166,7 +159,6 @@ private:
     std::uint64_t m_stay = 0; ///< the same for the connections that carry sound and pictures
     std::shared_ptr<Publisher> m_publisher;
     std::shared_ptr<Subscriber> m_subscriber;
-    bool m_ended = false;
     bool m_was_joined = false;
     bool m_offers_soon = false;
 

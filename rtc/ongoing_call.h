@@ -1,4 +1,5 @@
 #pragma once
+#include "rtc/call_messages.h"
 #include "rtc/call_report.h"
 #include "rtc/call_stats.h"
 #include "rtc/sound.h"
@@ -22,9 +23,6 @@ struct CallMedia {
     std::shared_ptr<LocalVideo> screen = std::make_shared<LocalVideo>(VideoKind::Screen);
 };
 
-/// Called for one report after the other on the executor's threads, possibly once more while the call ends.
-using CallListener = std::function<void(CallReport)>;
-
 /// A call that this side is in, whichever route it uses. It ends only when this object is destroyed: a lost
 /// connection is re-established.
 ///
@@ -34,7 +32,8 @@ public:
     virtual ~OngoingCall() = default;
 
     virtual void set_microphone(bool on) = 0;
-    virtual void write(std::string text) = 0;
+    /// Server calls have no chat.
+    virtual void write(std::string) {} // NOLINT: direct calls move it
     /// Call this whenever the camera in the call's media was started or stopped.
     virtual void camera_changed() {}
     /// The same for the screen.
@@ -46,10 +45,12 @@ public:
     /// The same for what they share.
     virtual void set_sound_volume(std::string peer, double volume) = 0;
     /// Shares sound in stereo, together with the name of its program if it has one. Null stops it.
-    virtual void share_sound(std::shared_ptr<LocalSound> sound, std::optional<std::string> app) = 0;
+    virtual void share_sound(std::shared_ptr<LocalSound> sound, std::optional<std::string> app = {}) = 0;
     /// Sends a file to everybody who is present now. The file is complete here as long as it can be read, and
     /// reported as failed otherwise. Only direct calls support files.
     virtual void send_file(CallFile) {} // NOLINT: direct calls move it
+    /// Sends a message to everybody in a server call, where only captions are understood.
+    virtual void tell(CallMessage) {} // NOLINT: server calls move it
 
     // For the host of a server call. While the server can't be reached, these requests wait.
     virtual void lock(bool) {}
@@ -60,8 +61,10 @@ public:
     /// Somebody's pictures; null while none are arriving.
     virtual std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const = 0;
     /// How well the shared screens are transmitted, for each of the others. Takes up to half a second, and
-    /// may outlive the call.
-    virtual boost::asio::awaitable<std::map<std::string, PeerStats>> stats() const = 0;
+    /// may outlive the call. Only direct calls know it.
+    virtual boost::asio::awaitable<std::map<std::string, PeerStats>> stats() const {
+        co_return std::map<std::string, PeerStats>();
+    }
 };
 
 } // namespace velmo::rtc

@@ -9,6 +9,7 @@
 #include "rtc/local_video.h"
 #include "rtc/remote_media.h"
 
+#include <algorithm>
 #include <map>
 
 namespace velmo::rtc {
@@ -44,6 +45,16 @@ void set_limits(const SendLimits& limits, webrtc::RtpParameters& parameters) {
 }
 
 } // namespace
+
+SendLimits screen_limits(const ScreenQuality& quality) {
+    constexpr int bits_for_text = 5'529'600;
+    const double pixels = quality.size * (quality.size * 9 / 16.0);
+    const auto bits = std::clamp(pixels * quality.rate * 0.1, 1'500'000.0, 25'000'000.0);
+    return {.bits = quality.rate == 5 ? bits_for_text : static_cast<int>(bits),
+            .frames = quality.rate,
+            .when_short =
+                quality.rate < 30 ? SendLimits::WhenShort::LowerRate : SendLimits::WhenShort::Nothing};
+}
 
 void wait_for_links() {
     if (Library::is_in_use())
@@ -144,14 +155,15 @@ void PeerLink::Link::open() {
 }
 
 webrtc::RTCError PeerLink::Link::add_channels() {
-    for (const auto& [label, id] : m_config.channels) {
+    for (const auto& [label, id, listener] : m_config.channels) {
         webrtc::DataChannelInit init;
         init.negotiated = true;
         init.id = id;
         auto channel = library()->CreateDataChannelOrError(label, &init);
         if (!channel.ok())
             return channel.MoveError();
-        m_channels[id] = std::make_unique<Channel>(channel.MoveValue(), m_listener, m_waiting.at(id));
+        m_channels[id] = std::make_unique<Channel>(channel.MoveValue(), listener ? listener : m_listener,
+                                                   m_waiting.at(id));
     }
     return webrtc::RTCError::OK();
 }

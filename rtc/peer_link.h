@@ -30,28 +30,6 @@ void wait_for_links();
 /// The account server's host can also tell addresses. The URL is its full WebSocket address.
 IceServer stun_server(std::string_view server_url);
 
-struct ChannelSpec {
-    std::string label;
-    int id; ///< agreed beforehand
-};
-
-/// Sound or video to send. Tracks with the same stream belong together.
-struct OutgoingTrack {
-    std::variant<std::shared_ptr<LocalSound>, std::shared_ptr<LocalVideo>> source;
-    std::string stream{};
-};
-
-struct LinkConfig {
-    std::string own_id{};
-    std::string peer_id{}; ///< both as known to the signalling channel
-    std::vector<IceServer> ice_servers{};
-    std::vector<ChannelSpec> channels{};
-    std::vector<OutgoingTrack> tracks{};
-    /// Changes this side's description before anybody sees it.
-    std::function<std::string(std::string sdp)> edit_sdp{};
-    bool relay_only = false;
-};
-
 /// How to send one of the outgoing tracks. Values that aren't given stay the same.
 struct SendLimits {
     enum class WhenShort : std::uint8_t { LowerRate, Nothing }; ///< what to reduce on a slow line or PC
@@ -60,6 +38,8 @@ struct SendLimits {
     std::optional<WhenShort> when_short{};
     std::optional<bool> active{};
 };
+/// For a shared screen of this quality.
+SendLimits screen_limits(const ScreenQuality& quality);
 
 namespace peer_event {
 
@@ -100,6 +80,29 @@ struct Video {
 using PeerEvent =
     std::variant<peer_event::Signal, peer_event::ChannelState, peer_event::Message, peer_event::Drained,
                  peer_event::IceState, peer_event::Failed, peer_event::Sound, peer_event::Video>;
+
+struct ChannelSpec {
+    std::string label;
+    int id;                                    ///< agreed beforehand
+    std::function<void(PeerEvent)> listener{}; ///< for the channel's events, instead of the link's listener
+};
+
+/// Sound or video to send. Tracks with the same stream belong together.
+struct OutgoingTrack {
+    std::variant<std::shared_ptr<LocalSound>, std::shared_ptr<LocalVideo>> source;
+    std::string stream{};
+};
+
+struct LinkConfig {
+    std::string own_id{};
+    std::string peer_id{}; ///< both as known to the signalling channel
+    std::vector<IceServer> ice_servers{};
+    std::vector<ChannelSpec> channels{};
+    std::vector<OutgoingTrack> tracks{};
+    /// Changes this side's description before anybody sees it.
+    std::function<std::string(std::string sdp)> edit_sdp{};
+    bool relay_only = false;
+};
 
 /// An encrypted direct connection to one other side. The side with the greater id makes the offers.
 ///

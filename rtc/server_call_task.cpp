@@ -1,7 +1,7 @@
 #include "rtc/server_call_task.h"
 
+#include "core/ids.h"
 #include "core/log.h"
-#include "rtc/direct_call.h"
 
 #include <algorithm>
 
@@ -17,7 +17,9 @@ constexpr auto log_target = "velmo_rtc::server";
 constexpr std::string_view shared_sound = "sound:";
 constexpr std::string_view caption_topic = "caption";
 
-bool is_shared(const media::Track& track) { return track.name.starts_with(shared_sound); }
+SoundKind sound_kind_of(const media::Track& track) {
+    return track.name.starts_with(shared_sound) ? SoundKind::Shared : SoundKind::Voice;
+}
 
 VideoKind kind_of(const media::Track& track) {
     return track.source == TrackSource::Screen ? VideoKind::Screen : VideoKind::Camera;
@@ -27,7 +29,7 @@ VideoKind kind_of(const media::Track& track) {
 
 ServerCallTask::ServerCallTask(const boost::asio::any_io_executor& executor, ServerCallSetup setup,
                                CallListener listener)
-    : m_strand(boost::asio::make_strand(executor)), m_setup(std::move(setup)),
+    : OnStrand(boost::asio::make_strand(executor)), m_setup(std::move(setup)),
       m_listener(std::move(listener)), m_ticks(m_strand), m_reconnect(m_strand) {}
 
 void ServerCallTask::start() {
@@ -58,8 +60,7 @@ void ServerCallTask::end() {
     m_media->leave();
     if (m_signaling)
         m_signaling->close();
-    m_voices.clear();
-    m_shared.clear();
+    m_sounds.clear();
     m_videos.clear();
     m_setup.media = {nullptr, nullptr, nullptr};
 }
@@ -106,10 +107,7 @@ void ServerCallTask::publish_screen() {
     m_media->publish({.name = "screen",
                       .source = TrackSource::Screen,
                       .track = m_setup.media.screen,
-                      .limits = {.bits = screen_budget(quality),
-                                 .frames = quality.rate,
-                                 .when_short = quality.rate < 30 ? SendLimits::WhenShort::LowerRate
-                                                                 : SendLimits::WhenShort::Nothing},
+                      .limits = screen_limits(quality),
                       .width = width,
                       .height = even(width * 9 / 16)});
 }
@@ -128,24 +126,16 @@ void ServerCallTask::share_sound(std::shared_ptr<LocalSound> sound, const std::o
                           .stereo = true});
 }
 
-/// Kept until their sound arrives.
-void ServerCallTask::set_volume(const std::string& peer, bool sound, double volume) {
-    m_volumes[{peer, sound}] = volume;
-    const auto set = [&](const Sounds& sounds) {
-        if (const auto found = sounds.find(peer); found != sounds.end())
-            found->second->set_volume(volume);
-    };
-    if (!sound)
-        set(m_voices);
-    if (sound || !m_volumes.contains({peer, true}))
-        set(m_shared);
-}
-
 void ServerCallTask::tell(const CallMessage& message) {
     m_media->send(std::string(caption_topic), write_call_message(message));
 }
 
+void ServerCallTask::lock(bool on) { ask({{"t", "call-lock"}, {"locked", on}}); }
+void ServerCallTask::remove(const std::string& peer) { ask({{"t", "call-kick"}, {"peer", peer}}); }
+void ServerCallTask::end_for_everyone() { ask({{"t", "call-end"}}); }
+
 void ServerCallTask::ask(json::Object frame) {
+    frame.set("rid", new_message_id());
     if (m_relation == Relation::Joined)
         m_signaling->send(frame);
     m_requests.push_back(std::move(frame));
@@ -233,11 +223,7 @@ std::optional<json::Object> ServerCallTask::answered(std::string_view id) {
 void ServerCallTask::lose_connection() {
     ++m_connection; // Events from the old connection are ignored.
     m_relation = Relation::Rejoining;
-    m_reconnect.expires_after(pause_after(m_attempts++));
-    m_reconnect.async_wait([self = shared_from_this()](const boost::system::error_code& error) {
-        if (!error && !self->m_ended)
-            self->connect();
-    });
+    run_after(m_reconnect, pause_after(m_attempts++), &ServerCallTask::connect);
 }
 
 // The room on the media server
@@ -262,11 +248,8 @@ void ServerCallTask::on(const media_room::Ended& event) {
     log::info(log_target, "server call: disconnected ({})", event.why);
     m_is_joined = false; // A timer event may already be queued.
     // If anybody knows why, it is the account server, which may say so a moment later.
-    m_ticks.expires_after(m_relation == Relation::Joined ? 1s : 0s);
-    m_ticks.async_wait([self = shared_from_this()](const boost::system::error_code& error) {
-        if (!error && !self->m_ended)
-            self->finish(call_report::Closed{"disconnected"});
-    });
+    run_after(m_ticks, m_relation == Relation::Joined ? 1s : 0s,
+              [](ServerCallTask& task) { task.finish(call_report::Closed{"disconnected"}); });
 }
 
 void ServerCallTask::on(const media_room::Came& event) {
@@ -289,22 +272,13 @@ void ServerCallTask::on(const media_room::TrackCame& event) {
             report(call_report::PeerScreen{peer, true});
         return;
     }
-    const auto& sound = std::get<std::shared_ptr<RemoteSound>>(content);
-    if (is_shared(track)) {
+    if (sound_kind_of(track) == SoundKind::Shared) {
         const auto app = track.name.substr(shared_sound.size());
         report(call_report::PeerMusic{peer, true, app.empty() ? std::nullopt : std::optional(app)});
     } else {
         report(call_report::PeerMic{peer, !track.muted});
     }
-    hear(peer, is_shared(track), sound);
-}
-
-void ServerCallTask::hear(const std::string& peer, bool shared, const std::shared_ptr<RemoteSound>& sound) {
-    auto volume = m_volumes.find({peer, shared});
-    if (volume == m_volumes.end())
-        volume = m_volumes.find({peer, false});
-    sound->set_volume(volume != m_volumes.end() ? volume->second : 1);
-    (shared ? m_shared : m_voices)[peer] = sound;
+    m_sounds.add(peer, sound_kind_of(track), std::get<std::shared_ptr<RemoteSound>>(content));
 }
 
 void ServerCallTask::on(const media_room::TrackMuted& event) {
@@ -312,7 +286,7 @@ void ServerCallTask::on(const media_room::TrackMuted& event) {
     if (track.type == media::TrackType::Video) {
         m_videos.set_muted(peer, kind_of(track), track.muted);
         report_videos();
-    } else if (!is_shared(track)) {
+    } else if (sound_kind_of(track) == SoundKind::Voice) {
         report(call_report::PeerMic{peer, !track.muted});
     }
 }
@@ -325,11 +299,10 @@ void ServerCallTask::on(const media_room::TrackGone& event) {
             report(call_report::PeerScreen{peer, false});
         if (m_videos.remove(peer, kind))
             report(call_report::PeerVideo{peer, kind, false});
-    } else if (is_shared(track)) {
-        m_shared.erase(peer);
-        report(call_report::PeerMusic{peer, false, {}});
     } else {
-        m_voices.erase(peer);
+        m_sounds.remove(peer, sound_kind_of(track));
+        if (sound_kind_of(track) == SoundKind::Shared)
+            report(call_report::PeerMusic{peer, false, {}});
     }
 }
 
@@ -349,25 +322,11 @@ void ServerCallTask::on(const media_room::Message& event) {
 }
 
 void ServerCallTask::tick() {
-    call_report::Levels levels{m_setup.media.microphone->take_level(), {}};
-    for (const auto& [peer, sound] : m_voices)
-        levels.peers.emplace_back(peer, sound->take_level());
-    for (const auto& [peer, sound] : m_shared) {
-        const auto level = sound->take_level();
-        const auto known =
-            std::ranges::find(levels.peers, peer, [](const auto& entry) { return entry.first; });
-        if (known == levels.peers.end())
-            levels.peers.emplace_back(peer, level);
-        else
-            known->second = std::max(known->second, level);
-    }
-    report(std::move(levels));
+    if (!m_is_joined)
+        return;
+    report(call_report::Levels{m_setup.media.microphone->take_level(), m_sounds.take_levels()});
     report_videos();
-    m_ticks.expires_at(std::max(m_ticks.expiry() + 200ms, Timer::clock_type::now()));
-    m_ticks.async_wait([self = shared_from_this()](const boost::system::error_code& error) {
-        if (!error && !self->m_ended && self->m_is_joined)
-            self->tick();
-    });
+    run_at(m_ticks, std::max(m_ticks.expiry() + 200ms, Timer::clock_type::now()), &ServerCallTask::tick);
 }
 
 void ServerCallTask::report_videos() {

@@ -1,28 +1,22 @@
 #pragma once
 #include "rtc/media_client.h"
+#include "rtc/on_strand.h"
+#include "rtc/received_sounds.h"
 #include "rtc/received_videos.h"
 #include "rtc/server_call.h"
 #include "rtc/signaling.h"
 
 namespace velmo::rtc {
 
-/// A server call from its first connection to its end. Everything happens on one strand in order, and nothing
-/// there blocks.
+/// A server call from its first connection to its end.
 ///
 /// The account server says where the call is hosted, and receives the host's requests. If the connection to
 /// it breaks, the call continues, and this side joins the room again with the same id.
-class ServerCallTask : public std::enable_shared_from_this<ServerCallTask> {
+class ServerCallTask : public OnStrand<ServerCallTask> {
 public:
     ServerCallTask(const boost::asio::any_io_executor& executor, ServerCallSetup setup,
                    CallListener listener);
 
-    /// Runs something on the strand, unless the call has ended by then.
-    template <class Work> void post(Work work) {
-        boost::asio::post(m_strand, [self = shared_from_this(), work = std::move(work)]() mutable {
-            if (!self->m_ended)
-                work(*self);
-        });
-    }
     std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const {
         return m_videos.find(peer, kind);
     }
@@ -34,16 +28,16 @@ public:
     void camera_changed();
     void screen_changed(const ScreenQuality& quality);
     void watch(const std::string& peer, bool on);
-    void set_volume(const std::string& peer, bool sound, double volume);
+    void set_volume(const std::string& peer, SoundKind kind, double volume) {
+        m_sounds.set_volume(peer, kind, volume);
+    }
     void share_sound(std::shared_ptr<LocalSound> sound, const std::optional<std::string>& app);
     void tell(const CallMessage& message);
-    /// A request by the host.
-    void ask(json::Object frame);
+    void lock(bool on);
+    void remove(const std::string& peer);
+    void end_for_everyone();
 
 private:
-    using Timer = boost::asio::steady_timer;
-    using Sounds = std::map<std::string, std::shared_ptr<RemoteSound>, std::less<>>;
-
     // The room on the account server
     void connect();
     void on(const room_event::State& event);
@@ -55,6 +49,8 @@ private:
     template <class Other> void on(const Other&) {} // ignores events of direct calls
     void lose_connection();
     void finish(CallReport why);
+    /// Sends a request of the host.
+    void ask(json::Object frame);
     std::optional<json::Object> answered(std::string_view id);
 
     // The room on the media server
@@ -70,16 +66,13 @@ private:
     void on(const media_room::Reconnecting& event);
     void on(const media_room::Ended& event);
     void publish_screen();
-    void hear(const std::string& peer, bool shared, const std::shared_ptr<RemoteSound>& sound);
 
     void tick();
     void report_videos();
     void report(CallReport report) { m_listener(std::move(report)); }
 
-    const boost::asio::strand<boost::asio::any_io_executor> m_strand;
     ServerCallSetup m_setup;
     const CallListener m_listener;
-    bool m_ended = false;
 
     const std::string m_peer = random_id(); ///< our own id, which stays the same after reconnecting
     const Secret<32> m_place_key = Secret<32>::random();
@@ -94,9 +87,7 @@ private:
     std::shared_ptr<MediaClient> m_media;
     bool m_is_joined = false; ///< in the media server's room
     ReceivedVideos m_videos;
-    Sounds m_voices, m_shared;
-    std::map<std::pair<std::string, bool>, double>
-        m_volumes; ///< by peer, and whether it applies to what they share
+    ReceivedSounds m_sounds;
 
     Timer m_ticks, m_reconnect;
 };

@@ -19,7 +19,7 @@ void CallStage::show_call(const Call& call) {
 
 /// A screen keeps its place when its video only pauses while it is still shared.
 void CallStage::on(const events::MediaChanged& media) {
-    if (!media.screen || !media.on || std::ranges::count(m_sharers, media.peer) > 0)
+    if (media.kind != VideoKind::Screen || !media.on || std::ranges::count(m_sharers, media.peer) > 0)
         return;
     m_sharers.push_back(media.peer);
     update();

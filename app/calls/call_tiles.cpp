@@ -85,7 +85,7 @@ void CallTiles::on(const events::Levels& levels) {
     show_voices();
 }
 
-void CallTiles::on(const events::Speaking& speaking) { m_voices[speaking.peer].speaking = speaking.speaking; }
+void CallTiles::on(const events::Speaking& speaking) { m_voices[speaking.peer].speaking = speaking.on; }
 
 void CallTiles::on(const events::Caption& caption) {
     if (caption.text.empty()) {

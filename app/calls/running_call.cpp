@@ -110,13 +110,13 @@ void RunningCall::show_state() {
 }
 
 void RunningCall::on(const events::CallNotice& notice) {
-    if (const QString loss = call_texts::loss(notice.code); !loss.isEmpty()) {
+    if (const QString loss = call_texts::loss(notice.reason); !loss.isEmpty()) {
         if (m_scripted)
-            report({{"call-lost", notice.code}});
+            report({{"call-lost", notice.reason}});
         tell(loss);
         return;
     }
-    m_warning = call_texts::warning(notice.code, notice.number.value_or(0), m_call.server);
+    m_warning = call_texts::warning(notice.reason, notice.amount.value_or(0), m_call.server);
     Q_EMIT warningChanged();
 }
 

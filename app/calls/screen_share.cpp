@@ -80,7 +80,7 @@ void ScreenShare::show_call(const Call& call) {
 }
 
 void ScreenShare::on(const events::Watching& watching) {
-    if (watching.watching)
+    if (watching.on)
         m_closed_by.erase(watching.peer);
     else
         m_closed_by.insert(watching.peer);

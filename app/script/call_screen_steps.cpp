@@ -218,7 +218,7 @@ Routine<StepResult> call_file_save(Actor& actor, std::string name) {
 
 /// Shows a warning as if the server or a device had reported it.
 StepResult call_warning(Actor& actor, RunningCall& call, const std::string& code) {
-    Q_EMIT actor.app().happened(events::CallNotice{.call = call.call().id, .code = code, .number = {}});
+    Q_EMIT actor.app().happened(events::CallNotice{{code, {}}, call.call().id});
     return {};
 }
 

@@ -171,12 +171,12 @@ TEST(CallTiles, ShowVoicesThatFadeAndTheEndOfLongCaptions) {
     Call call = call_with(1);
     call.members[0].speaking = true;
     tiles.show_call(call);
-    const auto hear = [&](float level) { tiles.on(events::Levels{"call-1", {{"p0", level}}, 0}); };
+    const auto hear = [&](float level) { tiles.on(events::Levels{{0, {{"p0", level}}}, "call-1"}); };
     const auto level = [&] { return tiles.find("p0")->level; };
     hear(0);
     EXPECT_EQ(level(), 0.25) << "somebody who speaks is never quite silent";
     hear(1);
-    tiles.on(events::Speaking{"call-1", "p0", false});
+    tiles.on(events::Speaking{{"p0", false}, "call-1"});
     hear(0);
     EXPECT_DOUBLE_EQ(level(), 0.7);
     for (int i = 0; i < 10; ++i)
@@ -186,7 +186,7 @@ TEST(CallTiles, ShowVoicesThatFadeAndTheEndOfLongCaptions) {
     std::string text;
     for (int i = 0; i < 500; ++i)
         text += "🎉";
-    tiles.on(events::Caption{"call-1", "p0", text, 1, false});
+    tiles.on(events::Caption{{"p0", text, 1, false}, "call-1"});
     EXPECT_EQ(tiles.find("p0")->caption.toUcs4().size(), 300);
     EXPECT_EQ(tiles.find("p0")->caption.left(2), "🎉");
     call.members[0].mic = false;
@@ -218,7 +218,7 @@ TEST_F(CallWindow, IsPicturedAndAccessible) {
             call.members[0].mic = false;
             call.members[0].speaking = true;
             calls().show(std::optional(call));
-            tell(events::Levels{"call-1", {{"p0", 0.5F}, {"p1", 0.8F}}, 0.3F});
+            tell(events::Levels{{0.3F, {{"p0", 0.5F}, {"p1", 0.8F}}}, "call-1"});
             stage.window().resize(1000, 680);
             look(QString("call-%1").arg(others + 1));
             calls().call()->stage()->set_expanded(true);
@@ -249,10 +249,10 @@ TEST_F(CallWindow, ShowsWhatIsShared) {
     Stage stage = show();
     CallStage& shown = *calls().call()->stage();
     EXPECT_EQ(shown.screen(), "p1") << "the last of them, when nobody knows who began last";
-    shown.on(events::MediaChanged{"call-1", "p1", true, true});
-    shown.on(events::MediaChanged{"call-1", "p0", true, true});
+    shown.on(events::MediaChanged{{"p1", VideoKind::Screen, true}, "call-1"});
+    shown.on(events::MediaChanged{{"p0", VideoKind::Screen, true}, "call-1"});
     EXPECT_EQ(shown.screen(), "p0");
-    shown.on(events::MediaChanged{"call-1", "p0", true, false});
+    shown.on(events::MediaChanged{{"p0", VideoKind::Screen, false}, "call-1"});
     EXPECT_EQ(shown.screen(), "p0") << "without new pictures, but still shared";
     shown.set_expanded(true);
     stage.picture("call-shares");
@@ -286,7 +286,7 @@ TEST_F(CallWindow, TilesStayTheSameWhilePeopleJoinAndSpeak) {
     call.members.erase(call.members.begin());
     call.members[0].speaking = true;
     calls().show(std::optional(call));
-    tell(events::Levels{"call-1", {{"p1", 0.5F}}, 0});
+    tell(events::Levels{{0, {{"p1", 0.5F}}}, "call-1"});
     EXPECT_EQ(&stage.element("tile-p1"), tile);
     calls().call()->stage()->enlarge("p1", false);
     EXPECT_EQ(&stage.element("tile-p1"), tile);

@@ -62,7 +62,7 @@ public:
             // While the connection is lost, nobody reports that somebody has stopped speaking.
             for (auto& [peer, person] : m_call.people)
                 if (is_reconnecting && std::exchange(person.shown.speaking, false))
-                    tell<events::Speaking>(peer, false);
+                    pass(report::Speaking{peer, false});
             tell_changed();
         }
         if (link.state == rtc::RoomState::Joined && !std::exchange(m_call.welcomed, true)) {
@@ -84,14 +84,14 @@ public:
             m_call.shown.connected_at = now_ms();
             tell<events::CallConnected>();
         }
-        tell<events::PeerJoined>(joined.peer);
+        pass(joined);
         tell_changed();
     }
 
     void on(const report::PeerLeft& left) {
         const auto gone = m_call.people.extract(left.peer);
         if (!gone.empty() && gone.mapped().present) {
-            tell<events::PeerLeft>(left.peer);
+            pass(left);
             tell_changed();
         }
         ++m_call.departures;
@@ -122,8 +122,8 @@ public:
             return;
         person.shown.mic = mic.on;
         if (!mic.on && std::exchange(person.shown.speaking, false))
-            tell<events::Speaking>(mic.peer, false);
-        tell<events::MicChanged>(mic.peer, !mic.on);
+            pass(report::Speaking{mic.peer, false});
+        pass(mic);
         tell_changed();
     }
 
@@ -131,7 +131,7 @@ public:
         const bool is_own = speaking.peer == m_call.shown.own_peer;
         auto& is_speaking = is_own ? m_call.shown.speaking : m_call.person(speaking.peer).shown.speaking;
         is_speaking = speaking.on;
-        tell<events::Speaking>(speaking.peer, speaking.on);
+        pass(speaking);
     }
 
     /// Calls on the media server report directly who is speaking.
@@ -140,7 +140,7 @@ public:
         m_call.shown.level = levels.own;
         if (listens)
             if (const auto now = hear(levels.own, m_call.shown.speaking, m_call.quiet_reports))
-                tell<events::Speaking>(m_call.shown.own_peer, *now);
+                pass(report::Speaking{m_call.shown.own_peer, *now});
         for (const auto& [peer, level] : levels.peers) {
             const auto found = m_call.people.find(peer);
             if (found == m_call.people.end())
@@ -149,17 +149,13 @@ public:
             person.shown.level = level;
             if (listens)
                 if (const auto now = hear(level, person.shown.speaking, person.quiet_reports))
-                    tell<events::Speaking>(peer, *now);
+                    pass(report::Speaking{peer, *now});
         }
-        tell<events::Levels>(std::move(levels.peers), levels.own);
+        pass(std::move(levels));
         is_time_to_check = true;
     }
 
-    void on(report::Caption& caption) {
-        tell<events::Caption>(std::move(caption.peer), std::move(caption.text),
-                              static_cast<std::uint64_t>(std::max<std::int64_t>(caption.line, 0)),
-                              caption.final);
-    }
+    void on(report::Caption& caption) { pass(std::move(caption)); }
 
     void on(const report::PeerScreen& screen) {
         if (screen.peer == m_call.shown.own_peer)
@@ -168,7 +164,7 @@ public:
         person.screen = screen.on;
         const bool was_on = std::exchange(person.shown.screen, screen.on);
         if (!screen.on && std::exchange(person.screen_comes, false))
-            tell<events::MediaChanged>(screen.peer, true, false);
+            pass(report::PeerVideo{screen.peer, VideoKind::Screen, false});
         else if (was_on == screen.on)
             return;
         tell_changed();
@@ -184,11 +180,11 @@ public:
             changed |= !std::exchange(person.shown.screen, true);
         if (!changed)
             return;
-        tell<events::MediaChanged>(video.peer, is_screen, video.on);
+        pass(video);
         tell_changed();
     }
 
-    void on(const report::PeerWatch& watch) { tell<events::Watching>(watch.peer, watch.on); }
+    void on(const report::PeerWatch& watch) { pass(watch); }
 
     void on(const report::PeerMusic& music) {
         auto& person = m_call.person(music.peer).shown;
@@ -256,7 +252,7 @@ public:
         tell<events::CallFile>(failed.file);
     }
 
-    void on(report::Notice& notice) { tell<events::CallNotice>(std::move(notice.reason), notice.amount); }
+    void on(report::Notice& notice) { pass(std::move(notice)); }
     void on(const report::Locked& locked) {
         m_call.shown.locked = locked.on;
         tell_changed();
@@ -269,6 +265,9 @@ private:
         events.emplace_back(Kind{m_call.shown.id, std::forward<Values>(values)...});
     }
     void tell_changed() { tell<events::CallChanged>(); }
+    template <class Report> void pass(Report report) {
+        events.emplace_back(events::InCall<Report>{std::move(report), m_call.shown.id});
+    }
 
     /// A repeated line is stored only once, because the window identifies lines by their ids.
     void add_line(events::CallChat line) {
@@ -327,7 +326,7 @@ awaitable<void> give_up_lost(std::shared_ptr<MessengerState> state, std::string 
         co_await own->stop(medium);
         log::warn("velmo_messenger::calls", "call: {}: {}", word, *why);
         tell_changed(*state, own, medium);
-        state->emit(events::CallNotice{call, word, {}});
+        state->emit(events::CallNotice{{word, {}}, call});
     }
 }
 

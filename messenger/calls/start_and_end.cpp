@@ -43,8 +43,7 @@ std::unique_ptr<rtc::OngoingCall> open_server_line(MessengerState& state, const 
                                .name = std::move(name)};
     if (call.shown.host)
         setup.host = net::host_signer(state.identity, call.room.id);
-    return std::make_unique<rtc::ServerCall>(state.executor, std::move(setup),
-                                             listener_of(state, call.serial));
+    return rtc::join_server_call(state.executor, std::move(setup), listener_of(state, call.serial));
 }
 
 /// Calls of a secret account must not reveal whose it is.
@@ -63,8 +62,7 @@ std::unique_ptr<rtc::OngoingCall> open_line(MessengerState& state, const OwnCall
         setup.name = std::move(name);
         setup.sponsor = net::relay_signer(state.identity, call.room.id);
     }
-    return std::make_unique<rtc::DirectCall>(state.executor, std::move(setup),
-                                             listener_of(state, call.serial));
+    return rtc::join_direct_call(state.executor, std::move(setup), listener_of(state, call.serial));
 }
 
 Headset::Choice choice(MessengerState& state) {
@@ -276,7 +274,7 @@ bool switch_microphone(MessengerState& state, bool on) {
         if (!table.current || table.current->media != media)
             return std::nullopt;
         table.current->line->set_microphone(on);
-        return events::MicChanged{table.current->shown.id, table.current->shown.own_peer, !on};
+        return events::MicChanged{{table.current->shown.own_peer, on}, table.current->shown.id};
     });
     if (!change)
         return false;
@@ -300,8 +298,10 @@ void tell_changed(MessengerState& state, const std::shared_ptr<OwnMedia>& media,
             call->shown.sound_app = app;
             call->line->share_sound(media->shared_sound(), std::move(app));
         }
-        return events::MediaChanged{call->shown.id, call->shown.own_peer, medium == Medium::Screen,
-                                    media->is_on(medium)};
+        return events::MediaChanged{{call->shown.own_peer,
+                                     medium == Medium::Screen ? VideoKind::Screen : VideoKind::Camera,
+                                     media->is_on(medium)},
+                                    call->shown.id};
     });
     if (!change)
         return;

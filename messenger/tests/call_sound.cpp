@@ -168,7 +168,7 @@ TEST_F(ChatTest, ALostCameraIsTold) {
     ASSERT_TRUE(operations::set_camera(ada, true).wait());
     EXPECT_TRUE(views::call(ada)->camera);
     camera.refusal = ENODEV;
-    EXPECT_EQ(ada.expect<events::CallNotice>().code, "camera_lost");
+    EXPECT_EQ(ada.expect<events::CallNotice>().reason, "camera_lost");
     EXPECT_FALSE(views::call(ada)->camera);
     camera.refusal = EBUSY;
     const auto again = operations::set_camera(ada, true).wait();

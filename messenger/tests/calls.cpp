@@ -85,7 +85,7 @@ TEST_F(CallsTest, TwoPeopleHearSeeAndWriteToEachOther) {
 
     ASSERT_TRUE(operations::set_microphone(ben, false).wait());
     EXPECT_FALSE(views::call(ben)->mic);
-    EXPECT_TRUE(ada.expect<events::MicChanged>([&](auto& event) { return event.muted; }).muted);
+    EXPECT_FALSE(ada.expect<events::MicChanged>([&](auto& event) { return !event.on; }).on);
 
     ASSERT_TRUE(operations::leave_call(ben).wait());
     EXPECT_EQ(ben.expect<events::CallEnded>().reason, Reason::Left);

@@ -60,15 +60,16 @@ void say_delays(Ear& ear) {
 
 struct Beeper {
     Beeper(const std::string& server, const std::string& room)
-        : call(pool.get_executor(),
-               {.server = server, .room = *parse_room_link(room), .media = media, .files = files.path()},
-               [reports = reports](CallReport report) { reports->put(std::move(report)); }) {}
+        : call(join_direct_call(
+              pool.get_executor(),
+              {.server = server, .room = *parse_room_link(room), .media = media, .files = files.path()},
+              [reports = reports](CallReport report) { reports->put(std::move(report)); })) {}
 
     boost::asio::thread_pool pool{2};
     CallMedia media;
     const TemporaryFolder files;
     const std::shared_ptr<Reports> reports = std::make_shared<Reports>();
-    DirectCall call;
+    const std::unique_ptr<OngoingCall> call;
     const std::jthread voice = beep(media.microphone);
 };
 
@@ -83,7 +84,7 @@ void send_file(const std::string& server, const std::string& room) {
     say_delays(*ear);
     const auto path = ann.files.path() / "file";
     std::ofstream(path, std::ios::binary) << std::string(file_size, 'x');
-    ann.call.send_file({"file", "file", "file", "", path, file_size});
+    ann.call->send_file({"file", "file", "file", "", path, file_size});
     ann.reports->expect<call_report::FileComplete>();
     say_delays(*ear);
 }

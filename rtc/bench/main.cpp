@@ -12,7 +12,7 @@ constexpr auto measured_for = 5s;
 
 enum class Sends : std::uint8_t { Sound, Camera, Screen };
 
-void start(CallMedia& media, DirectCall& call, Sends sends) {
+void start(CallMedia& media, OngoingCall& call, Sends sends) {
     if (sends == Sends::Camera)
         media.camera->start(start_test_pattern(*media.camera, 640, 480, 30));
     if (sends == Sends::Screen) {
@@ -29,9 +29,10 @@ void take_part(const std::string& server, const std::string& room, Sends sends, 
     const auto voice = sing(media.microphone, 440);
     const auto reports = std::make_shared<Reports>();
     const auto answered = Clock::now();
-    DirectCall call(pool.get_executor(), {.server = server, .room = *parse_room_link(room), .media = media},
-                    [reports](CallReport report) { reports->put(std::move(report)); });
-    start(media, call, sends);
+    const auto call = join_direct_call(pool.get_executor(),
+                                       {.server = server, .room = *parse_room_link(room), .media = media},
+                                       [reports](CallReport report) { reports->put(std::move(report)); });
+    start(media, *call, sends);
     const auto say_time = [&] {
         say(std::chrono::duration<double, std::milli>(Clock::now() - answered).count());
     };
@@ -47,7 +48,7 @@ void take_part(const std::string& server, const std::string& room, Sends sends, 
     say_time();
     if (sends != Sends::Sound) {
         const auto kind = sends == Sends::Camera ? VideoKind::Camera : VideoKind::Screen;
-        while (!call.video(peer, kind) || !call.video(peer, kind)->newer_than(0, {}))
+        while (!call->video(peer, kind) || !call->video(peer, kind)->newer_than(0, {}))
             std::this_thread::sleep_for(1ms);
         say_time();
     }

@@ -16,13 +16,13 @@ constexpr int width = 640, height = 480, rate = 15; ///< of the cameras
 /// Videos begin small, and grow as far as the line seems to take them.
 constexpr auto growing_for = 10s;
 
-std::optional<Video::Frame> newest_picture(const ServerCall& call, const std::string& peer) {
+std::optional<Video::Frame> newest_picture(const OngoingCall& call, const std::string& peer) {
     const auto video = call.video(peer, VideoKind::Camera);
     return video ? video->newer_than(0, {1, 1}) : std::nullopt;
 }
 
 /// Says how many of the others' videos come whole, and how many pictures a second the slowest has.
-void watch(const ServerCall& call, const call_report::Levels& others) {
+void watch(const OngoingCall& call, const call_report::Levels& others) {
     std::this_thread::sleep_for(growing_for);
     std::map<std::string, std::uint64_t> before;
     for (const auto& [peer, level] : others.peers)
@@ -50,9 +50,9 @@ void take_part(const std::string& url, const std::string& link, bool camera, int
     if (camera)
         media.camera->start(start_test_pattern(*media.camera, width, height, rate));
     const auto joined = Clock::now();
-    const ServerCall call(pool.get_executor(),
-                          {.server = url, .room = *parse_room_link(link), .media = media},
-                          [reports](CallReport report) { reports->put(std::move(report)); });
+    const auto call =
+        join_server_call(pool.get_executor(), {.server = url, .room = *parse_room_link(link), .media = media},
+                         [reports](CallReport report) { reports->put(std::move(report)); });
     const auto heard = reports->expect<call_report::Levels>([&](const auto& levels) {
         return std::ranges::count_if(levels.peers, [](const auto& peer) { return peer.second > 0.3; }) ==
                others;
@@ -60,7 +60,7 @@ void take_part(const std::string& url, const std::string& link, bool camera, int
     say(std::chrono::duration<double>(Clock::now() - joined).count());
     std::jthread watching;
     if (camera)
-        watching = std::jthread([&] { watch(call, heard); });
+        watching = std::jthread([&] { watch(*call, heard); });
     for (;;)
         reports->expect<call_report::Levels>();
 }

@@ -63,8 +63,9 @@ private:
 class Member {
 public:
     Member(const std::string& url, const std::string& link)
-        : call(m_pool.get_executor(), {.server = url, .room = *parse_room_link(link), .media = m_media},
-               [notes = notes](const CallReport& report) { notes->on(report); }) {}
+        : call(join_server_call(m_pool.get_executor(),
+                                {.server = url, .room = *parse_room_link(link), .media = m_media},
+                                [notes = notes](const CallReport& report) { notes->on(report); })) {}
 
     void wait_for_voices(std::ptrdiff_t count) const {
         while (notes->heard() < count)
@@ -75,7 +76,7 @@ public:
             m_media.camera->start(start_test_pattern(*m_media.camera, 640, 480, 15));
         else
             m_media.camera->stop();
-        call.camera_changed();
+        call->camera_changed();
     }
     void share_screen(bool on, const ScreenQuality& quality) {
         if (on)
@@ -83,14 +84,14 @@ public:
                 start_test_pattern(*m_media.screen, quality.size, quality.size * 9 / 16, quality.rate));
         else
             m_media.screen->stop();
-        call.screen_changed(quality);
+        call->screen_changed(quality);
     }
     void share_sound(bool on) {
         m_playing = {};
         const auto sound = on ? std::make_shared<LocalSound>("velmo-music") : nullptr;
         if (on)
             m_playing = sing(sound, 660, 2);
-        call.share_sound(sound, "player");
+        call->share_sound(sound, "player");
     }
 
     const std::shared_ptr<Notes> notes = std::make_shared<Notes>();
@@ -102,7 +103,7 @@ private:
     std::jthread m_playing;
 
 public:
-    ServerCall call;
+    const std::unique_ptr<OngoingCall> call;
 };
 
 /// Says how long it takes each time until the other one has seen the screen.
@@ -130,13 +131,13 @@ void watch(const std::string& url, const std::string& link) {
     ben.wait_for_voices(1);
     const auto peer = *ben.notes->others().begin();
     const auto sees = [&] {
-        const auto video = ben.call.video(peer, VideoKind::Screen);
+        const auto video = ben.call->video(peer, VideoKind::Screen);
         return video && video->newer_than(0, {1, 1});
     };
     for (;;) {
         while (!sees())
             std::this_thread::sleep_for(1ms);
-        ben.call.tell(call_message::Caption{0, fmt::format("{}", milliseconds_now()), true});
+        ben.call->tell(call_message::Caption{0, fmt::format("{}", milliseconds_now()), true});
         while (sees())
             std::this_thread::sleep_for(1ms);
     }
@@ -154,7 +155,7 @@ void switch_everything(const std::string& url, const std::string& link, int minu
     const auto coin = [&] { return random() % 2 == 0; };
     auto next = Clock::now();
     for (int second = 1; second <= minutes * 60; ++second) {
-        member.call.set_microphone(coin());
+        member.call->set_microphone(coin());
         member.show_camera(coin());
         member.share_screen(coin(), qualities.at(random() % qualities.size()));
         member.share_sound(coin());
@@ -164,7 +165,7 @@ void switch_everything(const std::string& url, const std::string& link, int minu
             say(member.notes->is_over() ? 0 : member.notes->others().size());
         }
     }
-    member.call.set_microphone(true);
+    member.call->set_microphone(true);
     const auto end = Clock::now() + 30s;
     while (member.notes->heard() < 2 && Clock::now() < end)
         std::this_thread::sleep_for(10ms);

@@ -174,19 +174,19 @@ public:
         : Caller(pool, server.url(), room, pitch) {}
     Caller(boost::asio::thread_pool& pool, const std::string& url, const Room& room, double pitch = 440)
         : Person(pitch) {
-        call.emplace(pool.get_executor(),
-                     CallSetup{.server = url,
-                               .room = room,
-                               .media = media,
-                               .identity = identity,
-                               .name = "Ann",
-                               .files = files.path()},
-                     listener());
+        call = join_direct_call(pool.get_executor(),
+                                {.server = url,
+                                 .room = room,
+                                 .media = media,
+                                 .identity = identity,
+                                 .name = "Ann",
+                                 .files = files.path()},
+                                listener());
     }
 
     const TemporaryFolder files;
     const Identity identity = Identity::from_keys(Secret<32>::random(), Secret<32>::random());
-    std::optional<DirectCall> call;
+    std::unique_ptr<OngoingCall> call;
 };
 
 struct CallTest : testing::Test {

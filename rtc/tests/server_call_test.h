@@ -12,18 +12,18 @@ public:
     Guest(boost::asio::thread_pool& pool, std::string server, const Room& room, double pitch = 440,
           JoinProof host = {})
         : Person(pitch) {
-        call.emplace(pool.get_executor(),
-                     ServerCallSetup{.server = std::move(server),
-                                     .room = room,
-                                     .media = media,
-                                     .name = "Singer of " + std::to_string(int(pitch)),
-                                     .host = std::move(host)},
-                     listener());
+        call = join_server_call(pool.get_executor(),
+                                {.server = std::move(server),
+                                 .room = room,
+                                 .media = media,
+                                 .name = "Singer of " + std::to_string(int(pitch)),
+                                 .host = std::move(host)},
+                                listener());
     }
     /// Waits until we are in the call, and returns our own id.
     std::string joined() { return expect<call_report::OwnId>().id; }
 
-    std::optional<ServerCall> call;
+    std::unique_ptr<OngoingCall> call;
 };
 
 struct ServerCallTest : CallTest {
