@@ -23,10 +23,9 @@ void CallTask::on(std::uint64_t connection, RoomEvent event) {
 
 void CallTask::on(const room_event::State& event) {
     // The server may hold our lost connection for a minute, and with it our place. After that, somebody else
-    // has it.
-    constexpr int most_refusals = 9; // with their pauses, more than a minute
-    if (event.state == RoomState::Closed ||
-        (event.state == RoomState::Full && m_welcomed && ++m_refusals < most_refusals))
+    // has it. Whoever only looks whether anybody is there also takes a place, but for a moment.
+    const int most_refusals = m_welcomed ? 9 : 2; // with their pauses, more than a minute, or a second
+    if (event.state == RoomState::Closed || (event.state == RoomState::Full && ++m_refusals < most_refusals))
         lose_connection();
     else
         report(call_report::Link{event.state});

@@ -96,6 +96,7 @@ awaitable<Result<>> start_call(std::shared_ptr<MessengerState> state, std::strin
     const auto started = co_await start(state, {.id = id,
                                                 .room = std::move(called->room),
                                                 .conversation = conversation,
+                                                .caller = state->account(),
                                                 .video = video,
                                                 .outgoing = true,
                                                 .host = hosts});
@@ -136,6 +137,8 @@ awaitable<Result<>> join_call(std::shared_ptr<MessengerState> state, std::string
     const auto turn = co_await state->calls->entering.lock();
     if (is_busy(*state))
         co_return std::unexpected(MessengerError::InCall);
+    if (people_of(*state, conversation).empty()) // the user has left the group
+        co_return std::unexpected(MessengerError::NotAllowed);
     auto offer = state->calls->with([&](Table& table) -> std::optional<Offer> {
         const auto found = table.of_groups.find(conversation);
         if (found == table.of_groups.end())
