@@ -89,8 +89,6 @@ awaitable<Result<>> start_call(std::shared_ptr<MessengerState> state, std::strin
         if (const auto opened = co_await open_room(state, called->room); !opened)
             co_return opened;
     channels::leave(*state);
-    if (const auto written = write_into_chat(*state, called->envelope); !written)
-        co_return written;
     refuse_ringing(*state, conversation);
     const auto& id = called->envelope.id;
     const auto started = co_await start(state, {.id = id,
@@ -102,6 +100,10 @@ awaitable<Result<>> start_call(std::shared_ptr<MessengerState> state, std::strin
                                                 .host = hosts});
     if (!started)
         co_return started;
+    if (const auto written = write_into_chat(*state, called->envelope); !written) {
+        end(*state, {Reason::Withdrawn});
+        co_return written;
+    }
     // They may have called the user just before.
     if (co_await meet_caller(state))
         co_return Result<>();
