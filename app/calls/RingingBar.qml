@@ -17,6 +17,7 @@ CallBar {
     // Enter only answers while nothing else needs it.
     ActionHandler {
         action: ActionHandler.AnswerCall
+        whenCovered: true
         onTriggered: bar.calls.answer(bar.item.call)
     }
 
