@@ -42,6 +42,8 @@ class Calls : public QObject {
     /// Why the last call ended, and in which chat. Shown for a few seconds, otherwise empty.
     Q_PROPERTY(QString endText READ end_text NOTIFY endChanged)
     Q_PROPERTY(QString endTitle READ end_title NOTIFY endChanged)
+    /// Whether it stays a little longer: the pointer is over buttons that would move.
+    Q_PROPERTY(bool endStays MEMBER m_end_stays WRITE set_end_stays)
     /// The group whose voice channel the user is in, and its title; empty if there is none.
     Q_PROPERTY(QString voiceChannel READ voice_channel NOTIFY voiceChannelChanged)
     Q_PROPERTY(QString voiceChannelTitle READ voice_channel_title NOTIFY voiceChannelChanged)
@@ -58,6 +60,7 @@ public:
     bool shown() const { return m_shown; }
     void set_shown(bool shown);
     const QString& end_text() const { return m_end_text; }
+    void set_end_stays(bool stays);
     QString end_title() const;
     QString voice_channel() const { return QString::fromStdString(m_voice_channel); }
     QString voice_channel_title() const;
@@ -103,6 +106,7 @@ private:
     /// The ringtone that should be playing now.
     std::optional<OwnSound> wanted_ring() const;
     void show_end(const Call& call, const events::CallEnded& end);
+    void time_end();
 
     AppModel* m_app;
     bool m_scripted;
@@ -115,6 +119,7 @@ private:
     QString m_end_text;
     std::string m_end_chat;
     QTimer m_end_time;
+    bool m_end_stays = false;
     std::string m_voice_channel;
     bool m_voice_channel_muted = false;
 };

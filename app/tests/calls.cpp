@@ -315,6 +315,18 @@ TEST_F(CallWindow, RingsUntilSomebodyAnswers) {
     EXPECT_EQ(calls().call(), nullptr);
 }
 
+TEST_F(CallWindow, ButtonsBelowTheBarDontMoveAwayFromThePointerWhenItCloses) {
+    Stage stage = show();
+    calls().show(std::optional(call_with(1)));
+    end(events::CallEnded::Reason::Left);
+    ASSERT_TRUE(stage.shows("call-close"));
+    const auto stays = [&] { return calls().property("endStays").toBool(); };
+    stage.hand().move_to(middle_of(stage.element("call-voice")));
+    stage.wait_until(stays);
+    stage.hand().move_to(middle_of(stage.element("composer")));
+    stage.wait_until([&] { return !stays(); });
+}
+
 TEST_F(CallWindow, SaysWhyItCantBeAnswered) {
     ::setenv("PULSE_SERVER", "unix:/nonexistent/velmo", 1);
     account.app().messenger().state().calls->with([](calls::Table& table) {
