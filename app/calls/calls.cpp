@@ -16,7 +16,8 @@ RingingRow row_of(const RingingCall& call, const ChatEntry* chat) {
     row.name = one_line(call.caller_name);
     row.video = call.video;
     row.line = call.video ? "Incoming video call" : "Incoming voice call";
-    if (chat && chat->kind == ChatKind::Group)
+    row.in_group = chat && chat->kind == ChatKind::Group;
+    if (row.in_group)
         row.line += " · " + one_line(chat->title);
     return row;
 }

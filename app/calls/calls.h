@@ -14,6 +14,7 @@ struct RingingRow {
     Q_PROPERTY(QString name MEMBER name)
     Q_PROPERTY(QString line MEMBER line)
     Q_PROPERTY(bool video MEMBER video)
+    Q_PROPERTY(bool inGroup MEMBER in_group)
 
 public:
     QString call;
@@ -22,6 +23,7 @@ public:
     QString name;
     QString line; ///< describes the kind of call, and its group
     bool video = false;
+    bool in_group = false;
 
     const QString& key() const { return call; }
     bool operator==(const RingingRow&) const = default;

@@ -200,6 +200,8 @@ TEST_F(CallWindow, IsPicturedAndAccessible) {
         stage.picture(name + (theme().is_dark() ? "-dark" : ""));
         stage.expect_accessible();
     };
+    RingingCall family_rings = ringing();
+    family_rings.conversation = "chat-2";
     for (const bool dark : {false, true}) {
         theme().set_dark(dark);
         calls().show(std::optional(ringing()));
@@ -208,6 +210,13 @@ TEST_F(CallWindow, IsPicturedAndAccessible) {
         alone.outgoing = true;
         calls().show(std::optional(alone));
         look("call-second-rings");
+        calls().show(std::optional(family_rings));
+        stage.window().resize(725, 460);
+        look("call-group-rings-small");
+        calls().set_shown(true);
+        look("call-waits-small");
+        calls().set_shown(false);
+        stage.window().resize(1000, 680);
         calls().show(std::optional<RingingCall>());
         calls().set_shown(true);
         look("call-waits");
