@@ -1,7 +1,9 @@
 #include "messenger/calls/group_calls.h"
 
 #include "core/ids.h"
+#include "messenger/calls/channels.h"
 #include "messenger/calls/ringing.h"
+#include "messenger/calls/start_and_end.h"
 #include "messenger/engine/state.h"
 #include "rtc/signaling.h"
 
@@ -162,6 +164,21 @@ void take_end_in_group(MessengerState& state, const End& end) {
         stop_offering(state, end.call);
     else if (news == News::LeftByAnother)
         state.spawn(look_now(state.shared_from_this(), *call));
+}
+
+void leave_group(MessengerState& state, std::string_view group) {
+    channels::leave(state, group);
+    const auto own = state.calls->with([&](Table& table) {
+        const auto* call = table.current.get();
+        return call && call->shown.conversation == group ? std::optional(call->serial) : std::nullopt;
+    });
+    if (own)
+        end(state, {events::CallEnded::Reason::Left}, own);
+    const auto offered = state.calls->with([&](Table& table) {
+        const auto known = table.of_groups.find(group);
+        return known == table.of_groups.end() ? std::string() : known->second.id;
+    });
+    stop_offering(state, offered);
 }
 
 void withdraw_ended(MessengerState& state) {

@@ -21,6 +21,9 @@ void offer_return(MessengerState& state, const OwnCall& call);
 void stop_offering(MessengerState& state, std::string_view call);
 /// Somebody has left a call, or declined it.
 void take_end_in_group(MessengerState& state, const End& end);
+/// The user isn't in this group any more, or is about to leave it: leaves its call and its voice channel as
+/// well.
+void leave_group(MessengerState& state, std::string_view group);
 /// While the user had no connection, nobody could tell them that a call has ended.
 void withdraw_ended(MessengerState& state);
 

@@ -175,6 +175,20 @@ TEST_F(GroupCallsTest, WhoLeavesAGroupLeavesItsVoiceChannel) {
     EXPECT_TRUE(eventually([&] { return views::voice_channel(ada, group).members.size() == 1; }));
 }
 
+TEST_F(GroupCallsTest, WhoIsntInAGroupAnyMoreLeavesItsCall) {
+    start_all();
+    const auto group = form_group({&ben, &cleo, &dan});
+    ASSERT_TRUE(operations::start_call(ada, group).wait());
+    for (auto* user : {&ben, &cleo, &dan})
+        ASSERT_TRUE(operations::answer_call(*user, user->expect<events::CallOffered>().call).wait());
+    ASSERT_TRUE(talk({&ada, &ben, &cleo, &dan}));
+    ASSERT_TRUE(operations::remove_member(ada, group, cleo.account()).wait());
+    ASSERT_TRUE(operations::leave_group(dan, group).wait());
+    for (const auto* user : {&cleo, &dan})
+        EXPECT_TRUE(eventually([&] { return !views::call(*user) && views::group_calls(*user).empty(); }));
+    EXPECT_TRUE(talk({&ada, &ben}));
+}
+
 /// Their program may stay in the room that they know.
 TEST_F(GroupCallsTest, WhoWasRemovedDoesntKnowWhereTheOthersTalk) {
     start_all();
