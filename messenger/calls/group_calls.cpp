@@ -107,13 +107,17 @@ void offer_to_join(MessengerState& state, const Offer& call) {
     state.emit(events::CallsChanged{call.conversation});
 }
 
-void take_running(MessengerState& state, const Offer& call) {
+void take_running(MessengerState& state, Offer call) {
     if (conversation_kind(call.conversation) != ChatKind::Group)
         return;
+    call.outlives_caller = !call.room.server;
     const bool is_news = state.calls->with([&](Table& table) {
         const auto known = table.of_groups.find(call.conversation);
-        return known == table.of_groups.end() ||
-               (known->second.id != call.id && known->second.since <= call.since);
+        if (known == table.of_groups.end())
+            return true;
+        // Several people may report the same call. Whoever started it knows the earliest time.
+        const auto& [id, since] = std::tie(known->second.id, known->second.since);
+        return id == call.id ? call.since < since : call.since >= since;
     });
     if (is_news)
         offer_to_join(state, call);
@@ -126,7 +130,7 @@ void offer_return(MessengerState& state, const OwnCall& call) {
                       .room = call.room,
                       .since = call.since,
                       .video = call.shown.video,
-                      .was_left = !call.room.server};
+                      .outlives_caller = !call.room.server};
     const bool has_another = state.calls->with([&](Table& table) {
         const auto known = table.of_groups.find(offer.conversation);
         return known != table.of_groups.end() && known->second.id != offer.id;
@@ -156,9 +160,9 @@ void take_end_in_group(MessengerState& state, const End& end) {
             return News::None;
         call = known->second;
         const bool may_join = can_join(table, end.call);
-        if ((end.reason == "over" && may_join) || (call->caller == end.sender && !call->was_left))
+        if ((end.reason == "over" && may_join) || (call->caller == end.sender && !call->outlives_caller))
             return News::Over;
-        return call->was_left && may_join ? News::LeftByAnother : News::None;
+        return call->outlives_caller && may_join ? News::LeftByAnother : News::None;
     });
     if (news == News::Over)
         stop_offering(state, end.call);

@@ -13,7 +13,7 @@ struct End;
 /// Lets the user join a call, instead of an earlier one of the same group.
 void offer_to_join(MessengerState& state, const Offer& call);
 /// Somebody reports a call that their group is already in. It doesn't ring, but the user can join it.
-void take_running(MessengerState& state, const Offer& call);
+void take_running(MessengerState& state, Offer call);
 /// The user has left a group's call, or lost the connection to it, and the others may go on talking.
 void offer_return(MessengerState& state, const OwnCall& call);
 

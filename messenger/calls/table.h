@@ -83,7 +83,7 @@ struct Offer {
     Room room;
     std::int64_t since = 0; ///< milliseconds since 1970
     bool video = false;
-    bool was_left = false; ///< by the user, and goes on without its caller
+    bool outlives_caller = false; ///< the user has left it, or heard of it from somebody who is in it
 };
 
 struct Table {

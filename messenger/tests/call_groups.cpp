@@ -298,8 +298,10 @@ TEST_F(GroupCallsTest, WhoRingsAGroupInACallIsOfferedThatOne) {
     ASSERT_TRUE(operations::start_call(cleo, group).wait());
     EXPECT_EQ(cleo.expect<events::CallEnded>([&](auto& end) { return end.call != call; }).reason,
               Reason::Busy);
-    ASSERT_TRUE(eventually([&] { return !views::group_calls(cleo).empty(); }));
-    EXPECT_EQ(views::group_calls(cleo).front().id, call);
+    EXPECT_TRUE(eventually([&] {
+        const auto offered = views::group_calls(cleo);
+        return !offered.empty() && offered.front().id == call && offered.front().caller == ada.account();
+    }));
     for (const auto* user : {&ada, &ben}) // who have missed nothing
         EXPECT_EQ(views::chat_entry(*user, group)->unread, 0);
 }
