@@ -8,6 +8,7 @@
 #include "rtc/signaling.h"
 
 #include <algorithm>
+#include <array>
 #include <ranges>
 
 namespace velmo::calls {
@@ -48,25 +49,25 @@ awaitable<void> pause(std::shared_ptr<MessengerState> state, std::chrono::millis
     co_await timer.async_wait(use_awaitable);
 }
 
-/// Stops offering a call if nobody is in it any more.
-awaitable<void> look(std::shared_ptr<MessengerState> state, Offer call) {
+/// Whether a call that the user could join is over.
+awaitable<bool> is_over(std::shared_ptr<MessengerState> state, Offer call) {
     const auto is_offered = [&] {
         return state->calls->with([&](Table& table) { return can_join(table, call.id); });
     };
-    if (!is_offered() || !co_await is_deserted(state, call.room))
+    co_return is_offered() && co_await is_deserted(state, call.room) && is_offered();
+}
+
+awaitable<void> look(std::shared_ptr<MessengerState> state, Offer call) {
+    if (!co_await is_over(state, call))
         co_return;
-    const bool somebody_left = state->calls->with([&](Table& table) {
-        return std::ranges::any_of(table.over, [&](const auto& end) { return end.first == call.id; });
-    });
     // After the server was restarted, people who still hear each other return to the room one after the
     // other.
-    if (!call.room.server && !somebody_left) {
+    if (!call.room.server) {
         co_await pause(state, state->calls->patience.in_empty_room);
-        if (!co_await is_deserted(state, call.room))
+        if (!co_await is_over(state, call))
             co_return;
     }
-    if (is_offered())
-        stop_offering(*state, call.id);
+    stop_offering(*state, call.id);
 }
 
 awaitable<void> keep_looking(std::shared_ptr<MessengerState> state, std::string id) {
@@ -86,12 +87,14 @@ awaitable<void> keep_looking(std::shared_ptr<MessengerState> state, std::string 
     }
 }
 
-/// Somebody has left the call, or may have. Over a slow line, they leave its room a moment later.
+/// Somebody has just left the call. Over a slow line, they leave its room a moment later.
 awaitable<void> look_now(std::shared_ptr<MessengerState> state, Offer call) {
     const auto& patience = state->calls->patience;
-    for (const auto wait : {std::chrono::milliseconds(0), patience.alone, patience.in_empty_room}) {
+    const std::array waits{std::chrono::milliseconds(0), patience.alone, patience.in_empty_room};
+    for (const auto wait : waits) {
         co_await pause(state, wait);
-        co_await look(state, call);
+        if (co_await is_over(state, call))
+            co_return stop_offering(*state, call.id);
     }
 }
 
@@ -191,7 +194,7 @@ void withdraw_ended(MessengerState& state) {
         return std::vector<Offer>(calls.begin(), calls.end());
     });
     for (const auto& call : known)
-        state.spawn(look_now(state.shared_from_this(), call));
+        state.spawn(look(state.shared_from_this(), call));
 }
 
 } // namespace velmo::calls
