@@ -52,10 +52,10 @@ void CallRoom::send(const std::string& peer, const SignalPayload& payload) {
 
 void CallRoom::on(const room_event::State& event) {
     // The server may hold our lost connection for a minute, and with it our place. After that, somebody else
-    // has it.
-    constexpr int most_refusals = 9; // with their pauses, more than a minute
-    const bool is_lost = event.state == RoomState::Closed ||
-                         (event.state == RoomState::Full && m_was_welcomed && ++m_refusals < most_refusals);
+    // has it. Whoever only looks whether anybody is there also takes a place, but for a moment.
+    const int most_refusals = m_was_welcomed ? 9 : 2; // with their pauses, more than a minute, or a second
+    const bool is_lost =
+        event.state == RoomState::Closed || (event.state == RoomState::Full && ++m_refusals < most_refusals);
     m_report(call_report::Link{is_lost ? RoomState::Connecting : event.state});
     if (!is_lost)
         return;

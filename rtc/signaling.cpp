@@ -22,6 +22,8 @@ std::string random_id() {
     return id;
 }
 
+std::string visitor_id() { return random_id().replace(0, visitor_prefix.size(), visitor_prefix); }
+
 std::chrono::seconds pause_after(int attempts) {
     return std::chrono::seconds(std::min(1 << std::min(attempts, 4), 10));
 }

@@ -11,6 +11,8 @@ namespace velmo::rtc {
 
 /// A random id for one side of a connection: 16 hexadecimal digits.
 std::string random_id();
+/// For somebody who joins a room only to look whether anybody is there, so that the others don't notice.
+std::string visitor_id();
 
 /// How long to wait before joining a room again after this many consecutive attempts.
 std::chrono::seconds pause_after(int attempts);

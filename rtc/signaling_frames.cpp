@@ -18,6 +18,8 @@ namespace {
 
 using Events = std::vector<RoomEvent>;
 
+bool is_visitor(std::string_view peer) { return peer.starts_with(visitor_prefix); }
+
 std::optional<std::string> text(const json::Object& frame, std::string_view key) {
     return frame.text(key).transform([](std::string_view value) { return std::string(value); });
 }
@@ -32,7 +34,7 @@ std::optional<std::int64_t> amount(const json::Object& frame) {
 /// An event that requires somebody's id.
 template <class Event> Events about_peer(const json::Object& frame) {
     const auto peer = text(frame, "peer");
-    return peer ? Events{Event{*peer}} : Events{};
+    return peer && !is_visitor(*peer) ? Events{Event{*peer}} : Events{};
 }
 
 Events relay(const json::Value& value) {
@@ -48,7 +50,7 @@ Events welcome(const json::Object& frame) {
     room_event::Welcome welcome{text_or(frame, "peer", ""), {}};
     if (const auto* peers = frame.array("peers")) {
         for (const auto& peer : *peers) {
-            if (const auto* id = peer.as_text())
+            if (const auto* id = peer.as_text(); id && !is_visitor(*id))
                 welcome.peers.push_back(*id);
         }
     }

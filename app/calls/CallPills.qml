@@ -44,7 +44,7 @@ Column {
                 if (state.server)
                     return `${state.others + 1} in call · encrypted${state.host ? " · You're the host" : ""}`;
                 if (!state.onAir)
-                    return "Connecting…";
+                    return state.deserted ? "Waiting for others" : "Connecting…";
                 return state.others === 1 ? `${Texts.inSentence(state.other)} · On air` : "On air";
             }
         }

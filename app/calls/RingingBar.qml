@@ -9,6 +9,8 @@ CallBar {
     required property Calls calls
     // A RingingRow.
     required property var item
+    // In a narrow window, the group's name needs the room more than the words on the buttons.
+    readonly property bool brief: item.inGroup && width < 500
 
     objectName: "incoming-call"
     symbol: item.video ? "video" : "phone-incoming"
@@ -17,6 +19,7 @@ CallBar {
     // Enter only answers while nothing else needs it.
     ActionHandler {
         action: ActionHandler.AnswerCall
+        whenCovered: true
         onTriggered: bar.calls.answer(bar.item.call)
     }
 
@@ -36,6 +39,7 @@ CallBar {
         text: "Decline"
         symbol: "phone-off"
         small: true
+        brief: bar.brief
         destructive: true
         Accessible.description: bar.item.name
         onClicked: bar.calls.decline(bar.item.call)
@@ -45,6 +49,7 @@ CallBar {
         text: "Accept"
         symbol: bar.item.video ? "video" : "phone"
         small: true
+        brief: bar.brief
         color: Theme.green
         hoverColor: Qt.lighter(color, 1.08)
         Accessible.description: bar.item.name

@@ -24,6 +24,8 @@ CallBar {
             return `Group call · ${state.others + 1} in the call`;
         if (state.voiceChannel)
             return "Voice channel · Connecting…";
+        if (state.deserted)
+            return "Waiting for others";
         return state.calling ? "Calling…" : "Connecting…";
     }
 

@@ -6,10 +6,14 @@ Button {
     id: control
 
     required property string symbol
+    // Whether there is no room for the text.
+    property bool brief: false
+
+    tip: brief ? text : ""
 
     contentItem: Item {
-        implicitWidth: row.implicitWidth
-        implicitHeight: row.implicitHeight
+        implicitWidth: row.implicitWidth + (control.brief ? 10 : 0)
+        implicitHeight: row.implicitHeight + (control.brief ? 6 : 0)
 
         Row {
             id: row
@@ -24,6 +28,7 @@ Button {
             }
             Label {
                 id: label
+                visible: !control.brief
                 text: control.text
                 color: control.color.a === 1 ? "white" : Theme.text
                 font.pixelSize: control.small ? Theme.Compact : Theme.Body

@@ -32,7 +32,7 @@ Column {
         Accessible.role: Accessible.StaticText
     }
     Label {
-        visible: invite.visible
+        visible: invite.visible && view.room >= 90
         width: parent.width
         text: "Share this link to invite someone to the call."
         color: Qt.rgba(1, 1, 1, 0.7)
@@ -42,7 +42,8 @@ Column {
     }
     Rectangle {
         id: invite
-        visible: !view.joins && view.state.link !== ""
+        // In a very low window, the link can still be copied in the call's bar.
+        visible: !view.joins && view.state.link !== "" && view.room >= 62
         anchors.horizontalCenter: parent.horizontalCenter
         width: link.width + copy.width + 28
         height: 32

@@ -16,7 +16,8 @@ RingingRow row_of(const RingingCall& call, const ChatEntry* chat) {
     row.name = one_line(call.caller_name);
     row.video = call.video;
     row.line = call.video ? "Incoming video call" : "Incoming voice call";
-    if (chat && chat->kind == ChatKind::Group)
+    row.in_group = chat && chat->kind == ChatKind::Group;
+    if (row.in_group)
         row.line += " · " + one_line(chat->title);
     return row;
 }
@@ -25,7 +26,6 @@ RingingRow row_of(const RingingCall& call, const ChatEntry* chat) {
 
 Calls::Calls(AppModel& app, bool scripted) : m_app(&app), m_scripted(scripted) {
     m_end_time.setSingleShot(true);
-    m_end_time.setInterval(std::chrono::seconds(4));
     connect(&m_end_time, &QTimer::timeout, this, &Calls::closeEnd);
     app.follow(this, [this](const events::CallOffered&) { read(); });
     app.follow(this, [this](const events::CallStarted&) { read(); });
@@ -145,8 +145,19 @@ void Calls::show_end(const Call& call, const events::CallEnded& end) {
         return;
     m_end_text = text;
     m_end_chat = call.conversation ? *call.conversation : call.voice_channel.value_or("");
-    m_end_time.start();
+    time_end();
     Q_EMIT endChanged();
+}
+
+void Calls::set_end_stays(bool stays) {
+    m_end_stays = stays;
+    if (!m_end_text.isEmpty())
+        time_end();
+}
+
+void Calls::time_end() {
+    // The pointer may also rest there for hours.
+    m_end_time.start(std::chrono::seconds(m_end_stays ? 15 : 4));
 }
 
 QString Calls::end_title() const {

@@ -14,6 +14,7 @@ struct RingingRow {
     Q_PROPERTY(QString name MEMBER name)
     Q_PROPERTY(QString line MEMBER line)
     Q_PROPERTY(bool video MEMBER video)
+    Q_PROPERTY(bool inGroup MEMBER in_group)
 
 public:
     QString call;
@@ -22,6 +23,7 @@ public:
     QString name;
     QString line; ///< describes the kind of call, and its group
     bool video = false;
+    bool in_group = false;
 
     const QString& key() const { return call; }
     bool operator==(const RingingRow&) const = default;
@@ -42,6 +44,8 @@ class Calls : public QObject {
     /// Why the last call ended, and in which chat. Shown for a few seconds, otherwise empty.
     Q_PROPERTY(QString endText READ end_text NOTIFY endChanged)
     Q_PROPERTY(QString endTitle READ end_title NOTIFY endChanged)
+    /// Whether it stays a little longer: the pointer is over buttons that would move.
+    Q_PROPERTY(bool endStays MEMBER m_end_stays WRITE set_end_stays)
     /// The group whose voice channel the user is in, and its title; empty if there is none.
     Q_PROPERTY(QString voiceChannel READ voice_channel NOTIFY voiceChannelChanged)
     Q_PROPERTY(QString voiceChannelTitle READ voice_channel_title NOTIFY voiceChannelChanged)
@@ -58,6 +62,7 @@ public:
     bool shown() const { return m_shown; }
     void set_shown(bool shown);
     const QString& end_text() const { return m_end_text; }
+    void set_end_stays(bool stays);
     QString end_title() const;
     QString voice_channel() const { return QString::fromStdString(m_voice_channel); }
     QString voice_channel_title() const;
@@ -103,6 +108,7 @@ private:
     /// The ringtone that should be playing now.
     std::optional<OwnSound> wanted_ring() const;
     void show_end(const Call& call, const events::CallEnded& end);
+    void time_end();
 
     AppModel* m_app;
     bool m_scripted;
@@ -115,6 +121,7 @@ private:
     QString m_end_text;
     std::string m_end_chat;
     QTimer m_end_time;
+    bool m_end_stays = false;
     std::string m_voice_channel;
     bool m_voice_channel_muted = false;
 };

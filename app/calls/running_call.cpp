@@ -4,6 +4,7 @@
 #include "app/locale/texts.h"
 #include "app/model/report.h"
 #include "app/model/window_thread.h"
+#include "core/ids.h"
 #include "core/log.h"
 #include "messenger/files.h"
 
@@ -90,6 +91,8 @@ void RunningCall::show_state() {
         state.other = m_tiles.rows().back().name;
     state.on_air = m_call.connected_at && !m_call.members.empty();
     state.calling = m_call.outgoing && !m_call.connected_at;
+    state.deserted = m_call.connected_at && m_call.members.empty() && !m_call.voice_channel &&
+                     (!m_call.conversation || conversation_kind(*m_call.conversation) == ChatKind::Group);
     state.server = m_call.server;
     state.voice_channel = m_call.voice_channel.has_value();
     state.in_chat = m_call.conversation.has_value();

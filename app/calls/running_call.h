@@ -19,6 +19,7 @@ struct CallState {
     Q_PROPERTY(QString other MEMBER other)
     Q_PROPERTY(bool onAir MEMBER on_air)
     Q_PROPERTY(bool calling MEMBER calling)
+    Q_PROPERTY(bool deserted MEMBER deserted)
     Q_PROPERTY(bool server MEMBER server)
     Q_PROPERTY(bool voiceChannel MEMBER voice_channel)
     Q_PROPERTY(bool inChat MEMBER in_chat)
@@ -39,9 +40,10 @@ public:
     QString link;            ///< lets others join; may be empty
     double connected_at = 0; ///< milliseconds since 1970; 0 until somebody else is present
     int others = 0;
-    QString other;        ///< the name of the other person if there is exactly one; otherwise empty
-    bool on_air = false;  ///< somebody is present and can be heard
-    bool calling = false; ///< the user called the others, and nobody has joined yet
+    QString other;         ///< the name of the other person if there is exactly one; otherwise empty
+    bool on_air = false;   ///< somebody is present and can be heard
+    bool calling = false;  ///< the user called the others, and nobody has joined yet
+    bool deserted = false; ///< everybody else has left, and others may still join
     bool server = false;
     bool voice_channel = false;
     bool in_chat = false; ///< it was started from a chat

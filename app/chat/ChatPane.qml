@@ -60,18 +60,27 @@ FocusScope {
         action: ActionHandler.ToggleNotes
         onTriggered: pane.home.notes.toggle()
     }
+    // The bar that tells how a call has ended closes by itself, and everything below it moves.
+    Binding {
+        target: pane.home.calls
+        property: "endStays"
+        value: overHeader.hovered || overBanners.hovered
+    }
     ChatHeader {
         id: header
         home: pane.home
         view: pane.view
         calls: pane.calls
         width: parent.width
+
+        HoverHandler { id: overHeader }
     }
     Column {
         id: banners
         y: header.height
         width: parent.width
 
+        HoverHandler { id: overBanners }
         Loader {
             active: pane.calls.callLine !== ""
             visible: active

@@ -27,8 +27,8 @@ void ChatCalls::read() {
     const auto other = std::ranges::find_if(calls, [&](const GroupCall& call) {
         return call.conversation == chat && (!own || own->call().id != call.id);
     });
-    m_call_line = other == calls.end() ? QString() : describe(*other);
     m_has_channel = group.exists() && !group.left();
+    m_call_line = other == calls.end() || !m_has_channel ? QString() : describe(*other);
     m_channel = m_has_channel ? views::voice_channel(messenger, chat) : VoiceChannel();
     Q_EMIT changed();
 }

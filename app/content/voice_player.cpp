@@ -18,11 +18,14 @@ VoicePlayer::VoicePlayer() {
 
 void VoicePlayer::set_app(AppModel& app) {
     m_app = &app;
-    // Once the account is closed, nobody could stop the playback.
-    connect(&app, &AppModel::leaving, this, [this] {
+    const auto fall_silent = [this] {
         forget_wanted();
         stop();
-    });
+    };
+    // Once the account is closed, nobody could stop the playback.
+    connect(&app, &AppModel::leaving, this, fall_silent);
+    // Otherwise it would drown whoever has called, and they would hear it as well.
+    app.follow(this, [fall_silent](const events::CallConnected&) { fall_silent(); });
 }
 
 std::optional<double> VoicePlayer::position_of(const QString& file) const {

@@ -13,6 +13,11 @@ TEST(Actions, WorkWhereverTheFocusIsUnlessADialogLiesOverTheirItem) {
             anchors.fill: parent
             TextField { objectName: "field"; focus: true }
             ActionHandler { action: ActionHandler.QuickSwitch; onTriggered: home.log += "outer " }
+            ActionHandler {
+                action: ActionHandler.AnswerCall
+                whenCovered: true
+                onTriggered: home.log += "answer "
+            }
             Item {
                 ActionHandler {
                     action: ActionHandler.QuickSwitch
@@ -37,6 +42,8 @@ TEST(Actions, WorkWhereverTheFocusIsUnlessADialogLiesOverTheirItem) {
     stage.wait_until([&] { return stage.shows("dialog-confirm"); });
     press();
     EXPECT_EQ(stage.value("home", "log"), "inner outer ");
+    stage.hand().press_key(Qt::Key_A, Qt::ControlModifier | Qt::ShiftModifier);
+    EXPECT_EQ(stage.value("home", "log"), "inner outer answer ");
 }
 
 } // namespace velmo

@@ -200,6 +200,8 @@ TEST_F(CallWindow, IsPicturedAndAccessible) {
         stage.picture(name + (theme().is_dark() ? "-dark" : ""));
         stage.expect_accessible();
     };
+    RingingCall family_rings = ringing();
+    family_rings.conversation = "chat-2";
     for (const bool dark : {false, true}) {
         theme().set_dark(dark);
         calls().show(std::optional(ringing()));
@@ -208,6 +210,13 @@ TEST_F(CallWindow, IsPicturedAndAccessible) {
         alone.outgoing = true;
         calls().show(std::optional(alone));
         look("call-second-rings");
+        calls().show(std::optional(family_rings));
+        stage.window().resize(725, 460);
+        look("call-group-rings-small");
+        calls().set_shown(true);
+        look("call-waits-small");
+        calls().set_shown(false);
+        stage.window().resize(1000, 680);
         calls().show(std::optional<RingingCall>());
         calls().set_shown(true);
         look("call-waits");
@@ -313,6 +322,18 @@ TEST_F(CallWindow, RingsUntilSomebodyAnswers) {
     EXPECT_THAT(heard, ElementsAre("calling (over and over)", "calling: stopped", "declined"));
     EXPECT_EQ(calls().end_text(), "They declined the call.");
     EXPECT_EQ(calls().call(), nullptr);
+}
+
+TEST_F(CallWindow, ButtonsBelowTheBarDontMoveAwayFromThePointerWhenItCloses) {
+    Stage stage = show();
+    calls().show(std::optional(call_with(1)));
+    end(events::CallEnded::Reason::Left);
+    ASSERT_TRUE(stage.shows("call-close"));
+    const auto stays = [&] { return calls().property("endStays").toBool(); };
+    stage.hand().move_to(middle_of(stage.element("call-voice")));
+    stage.wait_until(stays);
+    stage.hand().move_to(middle_of(stage.element("composer")));
+    stage.wait_until([&] { return !stays(); });
 }
 
 TEST_F(CallWindow, SaysWhyItCantBeAnswered) {

@@ -181,6 +181,12 @@ TEST_F(VoiceTest, PlaysAndGoesOnFromWhereItWasStopped) {
     ASSERT_GT(stopped, 0.2);
     stage().click(button);
     stage().wait_until([&] { return !pane.voice()->playing().isEmpty(); });
+    ada().state().emit(events::CallConnected{"call-1"});
+    stage().wait_until([&] { return pane.voice()->playing().isEmpty(); });
+    const auto interrupted = pane.voice()->position_of(QString::fromStdString(file));
+    ASSERT_TRUE(interrupted);
+    stage().click(button);
+    stage().wait_until([&] { return !pane.voice()->playing().isEmpty(); });
     // Let it play to the end.
     stage().wait_until([&] { return pane.voice()->playing().isEmpty(); });
     EXPECT_EQ(time_of(file), "1:15");
@@ -189,7 +195,8 @@ TEST_F(VoiceTest, PlaysAndGoesOnFromWhereItWasStopped) {
     const auto from = [&](double position) {
         return fmt::format("voice note {} from {:.1f} s of {:.1f} s", file, position, length);
     };
-    EXPECT_THAT(heard, ElementsAre(from(0), "voice note " + file + ": stopped", from(*stopped)));
+    const auto stop = "voice note " + file + ": stopped";
+    EXPECT_THAT(heard, ElementsAre(from(0), stop, from(*stopped), stop, from(*interrupted)));
 }
 
 TEST_F(VoiceTest, ManyQuickClicksLeaveNothingPlaying) {

@@ -95,7 +95,7 @@ bool ActionHandler::run(Action action, const QQuickWindow& window) {
 bool ActionHandler::can_run(Action action, const QQuickWindow& window) const {
     const auto* item = qobject_cast<QQuickItem*>(parent());
     return m_action == action && m_enabled && item && item->window() == &window && item->isVisible() &&
-           (is_in_popup(item) || !is_in_popup(focus_of(window)));
+           (m_when_covered || is_in_popup(item) || !is_in_popup(focus_of(window)));
 }
 
 void listen_for_action_keys() { qApp->installEventFilter(new KeyListener(qApp)); }

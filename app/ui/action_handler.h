@@ -11,14 +11,15 @@ namespace velmo {
 ///
 ///     ActionHandler { action: ActionHandler.QuickSwitch; enabled: !busy; onTriggered: switcher.toggle() }
 ///
-/// It works while its parent item is visible and isn't covered by a menu or dialog. If there are several
-/// handlers for an action, the newest one takes it; if there is none, the focused item gets the key. The
-/// table of keys is in action_handler.cpp.
+/// It works while its parent item is visible, and no menu or dialog is open unless `whenCovered` is set. If
+/// there are several handlers for an action, the newest one takes it; if there is none, the focused item gets
+/// the key. The table of keys is in action_handler.cpp.
 class ActionHandler : public QObject {
     Q_OBJECT
     QML_ELEMENT
     Q_PROPERTY(Action action MEMBER m_action REQUIRED)
     Q_PROPERTY(bool enabled MEMBER m_enabled)
+    Q_PROPERTY(bool whenCovered MEMBER m_when_covered)
 
 public:
     enum Action {
@@ -49,6 +50,7 @@ private:
 
     Action m_action = Quit;
     bool m_enabled = true;
+    bool m_when_covered = false;
 };
 
 /// Whether an item belongs to a menu or dialog. Those have a layer of their own.

@@ -3,6 +3,7 @@
 #include "core/ids.h"
 #include "core/log.h"
 #include "messenger/calls/channels.h"
+#include "messenger/calls/group_calls.h"
 #include "messenger/calls/own_media.h"
 #include "messenger/calls/ringing.h"
 #include "messenger/calls/start_and_end.h"
@@ -61,7 +62,7 @@ OwnCall* own_call_in(Table& table, const std::string& group) {
 }
 
 /// The calls of a group that the user knows of: the one that they were offered, and the one that they are in.
-std::vector<Offer> known_calls(MessengerState& state, Table& table, const std::string& group) {
+std::vector<Offer> known_calls(Table& table, const std::string& group) {
     std::vector<Offer> known;
     if (const auto offered = table.of_groups.find(group); offered != table.of_groups.end())
         known.push_back(offered->second);
@@ -70,9 +71,9 @@ std::vector<Offer> known_calls(MessengerState& state, Table& table, const std::s
     if (own && (known.empty() || known.front().id != own->shown.id))
         known.push_back({.id = own->shown.id,
                          .conversation = group,
-                         .caller = own->shown.outgoing ? state.account() : AccountId(),
+                         .caller = own->caller,
                          .room = own->room,
-                         .since = own->shown.started_at});
+                         .since = own->since});
     return known;
 }
 
@@ -111,6 +112,8 @@ awaitable<Result<>> enter(std::shared_ptr<MessengerState> state, Offer offer, bo
     co_return co_await start(state, {.id = std::move(offer.id),
                                      .room = std::move(offer.room),
                                      .conversation = std::move(offer.conversation),
+                                     .caller = std::move(offer.caller),
+                                     .since = offer.since,
                                      .video = offer.video,
                                      .muted = muted,
                                      .host = hosts});
@@ -150,7 +153,7 @@ bool meet_in_group(MessengerState& state, const Offer& offer) {
     enum class GoesOn : std::uint8_t { Both, Known, New };
     std::optional<Offer> rang;
     const auto what = state.calls->with([&](Table& table) {
-        auto known = known_calls(state, table, offer.conversation);
+        auto known = known_calls(table, offer.conversation);
         std::erase_if(known, [&](const Offer& call) { return !began_at_once(table, call, offer, within); });
         if (known.empty())
             return GoesOn::Both;
@@ -170,7 +173,7 @@ bool meet_in_group(MessengerState& state, const Offer& offer) {
         return false;
     }
     if (what == GoesOn::New) {
-        state.emit(events::CallsChanged{offer.conversation});
+        offer_to_join(state, offer);
         state.spawn(follow_group(state.shared_from_this(), offer));
     }
     return what != GoesOn::Both;

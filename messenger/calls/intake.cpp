@@ -1,5 +1,6 @@
 #include "core/ids.h"
 #include "messenger/calls/channels.h"
+#include "messenger/calls/group_calls.h"
 #include "messenger/calls/ringing.h"
 #include "messenger/engine/state.h"
 #include "messenger/intake/access.h"

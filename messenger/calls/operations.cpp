@@ -89,18 +89,21 @@ awaitable<Result<>> start_call(std::shared_ptr<MessengerState> state, std::strin
         if (const auto opened = co_await open_room(state, called->room); !opened)
             co_return opened;
     channels::leave(*state);
-    if (const auto written = write_into_chat(*state, called->envelope); !written)
-        co_return written;
     refuse_ringing(*state, conversation);
     const auto& id = called->envelope.id;
     const auto started = co_await start(state, {.id = id,
                                                 .room = std::move(called->room),
                                                 .conversation = conversation,
+                                                .caller = state->account(),
                                                 .video = video,
                                                 .outgoing = true,
                                                 .host = hosts});
     if (!started)
         co_return started;
+    if (const auto written = write_into_chat(*state, called->envelope); !written) {
+        end(*state, {Reason::Withdrawn});
+        co_return written;
+    }
     // They may have called the user just before.
     if (co_await meet_caller(state))
         co_return Result<>();
@@ -136,6 +139,8 @@ awaitable<Result<>> join_call(std::shared_ptr<MessengerState> state, std::string
     const auto turn = co_await state->calls->entering.lock();
     if (is_busy(*state))
         co_return std::unexpected(MessengerError::InCall);
+    if (people_of(*state, conversation).empty()) // the user has left the group
+        co_return std::unexpected(MessengerError::NotAllowed);
     auto offer = state->calls->with([&](Table& table) -> std::optional<Offer> {
         const auto found = table.of_groups.find(conversation);
         if (found == table.of_groups.end())

@@ -3,6 +3,7 @@
 #include "core/envelope.h"
 #include "core/ids.h"
 #include "messenger/calls/crossing.h"
+#include "messenger/calls/group_calls.h"
 #include "messenger/calls/start_and_end.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
@@ -104,21 +105,6 @@ awaitable<void> end_when_alone(std::shared_ptr<MessengerState> state, std::uint6
     // If somebody came back and left again, the wait starts over.
     if (const auto now = look(); now && now->departures == left->departures)
         end(*state, {events::CallEnded::Reason::Ended}, serial);
-}
-
-void forget_group_call(MessengerState& state, const End& end) {
-    const auto conversation = state.calls->with([&](Table& table) -> std::optional<std::string> {
-        const bool is_in = table.current && table.current->shown.id == end.call;
-        const bool is_over = end.reason == "over" && !is_in;
-        const auto found = std::ranges::find_if(table.of_groups, [&](const auto& entry) {
-            return entry.second.id == end.call && (is_over || entry.second.caller == end.sender);
-        });
-        if (found == table.of_groups.end())
-            return std::nullopt;
-        return table.of_groups.extract(found).key();
-    });
-    if (conversation)
-        state.emit(events::CallsChanged{*conversation});
 }
 
 awaitable<void> end_when_empty(std::shared_ptr<MessengerState> state, std::uint64_t serial) {
@@ -226,10 +212,8 @@ void take_offer(MessengerState& state, const Offer& offer) {
         return;
     // Somebody who rings a group during a call doesn't know about that call yet.
     const bool is_unaware = is_group(offer.conversation) && is_talking_in(state, offer);
-    if (is_group(offer.conversation) && !is_unaware) {
-        state.calls->with([&](Table& table) { table.of_groups.insert_or_assign(offer.conversation, offer); });
-        state.emit(events::CallsChanged{offer.conversation});
-    }
+    if (is_group(offer.conversation) && !is_unaware)
+        offer_to_join(state, offer);
     end_left_call(state, offer);
     if (meet_halfway(state, offer))
         return;
@@ -248,39 +232,14 @@ void take_offer(MessengerState& state, const Offer& offer) {
         tell_end(
             state,
             {.call = offer.id, .conversation = offer.conversation, .reason = "busy", .to = offer.caller});
-        if (is_unaware)
+        if (is_unaware) // they can join now, so the user misses nothing
             tell_running(state, offer.caller, true);
-        record_missed(state, offer, true);
+        else
+            record_missed(state, offer, true);
     } else if (answer == Answer::Rings) {
         state.emit(events::CallOffered{offer.id, offer.conversation, offer.caller, offer.video, offer.since});
         state.spawn(miss_later(state.shared_from_this(), offer.id, left));
     }
-}
-
-void take_running(MessengerState& state, const Offer& call) {
-    if (!is_group(call.conversation))
-        return;
-    const bool is_news = state.calls->with([&](Table& table) {
-        const auto known = table.of_groups.find(call.conversation);
-        if (known != table.of_groups.end() &&
-            (known->second.id == call.id || known->second.since > call.since))
-            return false;
-        table.of_groups.insert_or_assign(call.conversation, call);
-        return true;
-    });
-    if (is_news)
-        state.emit(events::CallsChanged{call.conversation});
-}
-
-void stop_offering(MessengerState& state, std::string_view call) {
-    const auto group = state.calls->with([&](Table& table) -> std::optional<std::string> {
-        const auto offered =
-            std::ranges::find_if(table.of_groups, [&](const auto& entry) { return entry.second.id == call; });
-        return offered == table.of_groups.end() ? std::nullopt
-                                                : std::optional(table.of_groups.extract(offered).key());
-    });
-    if (group)
-        state.emit(events::CallsChanged{*group});
 }
 
 bool is_over(MessengerState& state, const std::string& call, const std::string& conversation) {
@@ -303,7 +262,7 @@ void take_end(MessengerState& state, const End& said) {
         table.given_up.erase({said.call, said.sender});
     });
     miss(state, said.call, said.sender);
-    forget_group_call(state, said);
+    take_end_in_group(state, said);
     end_own(state, said);
 }
 

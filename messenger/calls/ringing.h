@@ -10,16 +10,10 @@ namespace velmo::calls {
 /// Somebody is calling the user, who may be in another call. If it is too late to ring, this becomes a missed
 /// call.
 void take_offer(MessengerState& state, const Offer& offer);
-/// Somebody reports a call that their group is already in. It doesn't ring, but the user can join it.
-void take_running(MessengerState& state, const Offer& call);
 /// Tells somebody who has come online about the group call that the user is in: they may have been part of it
 /// before their program was restarted. The person who started the call tells everybody, and the others only
 /// tell that person, unless somebody rings the group because they want in.
 void tell_running(MessengerState& state, const AccountId& account, bool wants_in = false);
-
-/// A group's call can't be joined any more. Its caller may never announce that it is over, because their
-/// program may have crashed.
-void stop_offering(MessengerState& state, std::string_view call);
 
 /// Somebody has announced that a call is over for them.
 struct End {

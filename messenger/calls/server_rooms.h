@@ -19,9 +19,6 @@ namespace velmo::calls {
 /// it is refused.
 awaitable<Result<>> open_room(std::shared_ptr<MessengerState> state, Room room);
 
-/// If a call ended while the user had no connection, nobody could tell them. This stops offering such calls.
-void withdraw_ended(MessengerState& state);
-
 /// Does something in the call that the user hosts. Fails with NoCall if there is no call, and with NotAllowed
 /// if somebody else hosts it.
 Result<> as_host(MessengerState& state, const std::function<void(rtc::OngoingCall&)>& work);

@@ -4,11 +4,11 @@
 #include "core/ids.h"
 #include "messenger/calls/call_files.h"
 #include "messenger/calls/channels.h"
+#include "messenger/calls/group_calls.h"
 #include "messenger/calls/own_media.h"
 #include "messenger/calls/preferences.h"
 #include "messenger/calls/reports.h"
 #include "messenger/calls/ringing.h"
-#include "messenger/calls/server_rooms.h"
 #include "messenger/engine/account_settings.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
@@ -118,6 +118,8 @@ awaitable<Result<>> start(std::shared_ptr<MessengerState> state, Start start) {
     call->serial = state->calls->next_serial();
     call->folder = make_folder(*state, start.room);
     call->room = std::move(start.room);
+    call->caller = std::move(start.caller);
+    call->since = start.since.value_or(call->shown.started_at);
     call->media = media;
     const auto quality = screen_quality(*state);
     auto name = settings::text(*state, "name");
@@ -158,50 +160,26 @@ bool may_ring(MessengerState& state, const Call& call) {
 /// The server's reasons that mean that a call is over for everybody.
 constexpr std::array<std::string_view, 4> final_words{"not_found", "ended", "host_gone", "traffic"};
 
-/// Whether the user started the call, perhaps before their program was restarted.
-bool is_own(MessengerState& state, const Call& call) {
-    return call.outgoing || state.calls->with([&](Table& table) {
-        const auto offered = table.of_groups.find(*call.conversation);
-        return offered != table.of_groups.end() && offered->second.id == call.id &&
-               offered->second.caller == state.account();
-    });
-}
-
-/// Only the user's own connection was lost: the group may talk on, and they can join again. Nobody has
-/// offered them a call that they started themselves.
-void offer_return(MessengerState& state, const OwnCall& call) {
-    const auto& shown = call.shown;
-    if (shown.outgoing) {
-        state.calls->with([&](Table& table) {
-            table.of_groups.insert_or_assign(*shown.conversation, Offer{.id = shown.id,
-                                                                        .conversation = *shown.conversation,
-                                                                        .caller = state.account(),
-                                                                        .room = call.room,
-                                                                        .since = shown.started_at,
-                                                                        .video = shown.video});
-        });
-        state.emit(events::CallsChanged{*shown.conversation});
-    }
-    withdraw_ended(state);
-}
-
 /// Tells the others in the chat that the user has left the call. When its caller leaves, nobody can join it
-/// any more, and when the last person in a group's call does, nobody is offered it any more.
+/// any more but those who have been in it, and when the last person in a group's call does, nobody at all.
 void leave_chat_call(MessengerState& state, const OwnCall& call, std::string_view word) {
     const auto& shown = call.shown;
-    if (word == "disconnected" && conversation_kind(*shown.conversation) == ChatKind::Group)
+    const bool is_group = conversation_kind(*shown.conversation) == ChatKind::Group;
+    if (is_group && word == "disconnected") // only the user's own connection was lost
         return offer_return(state, call);
-    const bool own = is_own(state, shown);
+    const bool own = call.caller == state.account(); // perhaps they started it before a restart
     const bool was_last = shown.connected_at && !call.anybody_present();
     const bool is_over = was_last || std::ranges::count(final_words, word) > 0;
-    const bool is_group = conversation_kind(*shown.conversation) == ChatKind::Group;
     // Whoever started a group's call may have left it and come back: they must hear when they are alone.
     if (own || !call.ended_elsewhere || is_group)
         tell_end(state, {.call = shown.id,
                          .conversation = *shown.conversation,
                          .reason = is_group && is_over ? "over" : "ended",
                          .may_ring = shown.outgoing && may_ring(state, shown)});
-    if (own || is_over)
+    // Without its host, a call on the server ends.
+    if (is_group && !shown.server && call.anybody_present())
+        offer_return(state, call);
+    else if (own || is_over)
         stop_offering(state, shown.id);
 }
 

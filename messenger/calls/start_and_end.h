@@ -16,6 +16,8 @@ struct Start {
     Room room;
     std::optional<std::string> conversation{};
     std::optional<std::string> voice_channel{}; ///< the group, if this is its voice channel
+    AccountId caller{};                         ///< who started the call in this chat
+    std::optional<std::int64_t> since{};        ///< when they did; nothing: now
     bool video = false;
     bool outgoing = false; ///< the user started the call
     bool muted = false;

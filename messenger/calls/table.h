@@ -47,6 +47,8 @@ struct OwnCall {
     Call shown{}; ///< everything except the members and what the media report
     std::uint64_t serial = 0;
     Room room;
+    AccountId caller{};     ///< who started it; nobody for calls without a chat
+    std::int64_t since = 0; ///< when they did, in milliseconds since 1970
     std::map<std::string, Participant, std::less<>> people{};
     std::set<AccountId> decliners{}; ///< members of the group being called who declined
     bool welcomed = false;           ///< the others can be reached
@@ -73,7 +75,7 @@ struct OwnCall {
     File* received_file(std::string_view id);
 };
 
-/// A call that somebody else started.
+/// A call that the user can join. Mostly, somebody else started it.
 struct Offer {
     std::string id;
     std::string conversation;
@@ -81,6 +83,7 @@ struct Offer {
     Room room;
     std::int64_t since = 0; ///< milliseconds since 1970
     bool video = false;
+    bool outlives_caller = false; ///< the user has left it, or heard of it from somebody who is in it
 };
 
 struct Table {
@@ -88,6 +91,7 @@ struct Table {
     std::optional<Call> ended{}; ///< the previous call
     std::optional<Offer> ringing{};
     std::map<std::string, Offer, std::less<>> of_groups{}; ///< by conversation
+    std::set<std::string> looked_after{};                  ///< of these, by id
     /// Who has recently declared which call over, in case the user is just joining it.
     std::deque<std::pair<std::string, AccountId>> over{};
     /// Calls of groups, with their callers, who should soon join another one that began at the same moment.
@@ -123,6 +127,8 @@ public:
         std::chrono::milliseconds at_once = std::chrono::seconds(5);
         /// If the others should be there, but aren't.
         std::chrono::milliseconds in_empty_room = std::chrono::seconds(10);
+        /// Before looking again whether anybody is in a group's call.
+        std::chrono::milliseconds between_looks = std::chrono::minutes(1);
         /// After the others have declared the call over.
         std::chrono::milliseconds alone = std::chrono::seconds(4);
         /// After the only other person has disappeared.

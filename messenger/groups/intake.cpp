@@ -2,6 +2,7 @@
 #include "core/envelope.h"
 #include "core/ids.h"
 #include "messenger/calls/channels.h"
+#include "messenger/calls/group_calls.h"
 #include "messenger/engine/own_profile.h"
 #include "messenger/engine/sending.h"
 #include "messenger/groups/answers.h"
@@ -325,7 +326,7 @@ void follow_up(const Incoming& in, const ConversationRow& group, const Change& c
         greet_newcomers(in, change.before, judgement.members);
     tell(in, group.id, new_photo);
     if (group.left)
-        in.after.then([id = group.id](MessengerState& state) { calls::channels::leave(state, id); });
+        in.after.then([id = group.id](MessengerState& state) { calls::leave_group(state, id); });
     else if (judgement.allowed())
         in.after.then([id = group.id, ts = change.told.ts, judgement](MessengerState& state) {
             if (judgement.counts())

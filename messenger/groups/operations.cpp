@@ -1,7 +1,7 @@
 #include "core/base64url.h"
 #include "core/envelope.h"
 #include "core/ids.h"
-#include "messenger/calls/channels.h"
+#include "messenger/calls/group_calls.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/outgoing.h"
 #include "messenger/engine/own_profile.h"
@@ -210,7 +210,7 @@ Result<> leave(MessengerState& state, sqlite::Connection& db, ConversationRow gr
 }
 
 Result<> leave_group(MessengerState& state, const std::string& id) {
-    calls::channels::leave(state, id); // while the others can still be told
+    calls::leave_group(state, id); // while the others can still be told
     TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
         auto group = TRY(ConversationRow::get(db, id));
         return group && group->kind == ChatKind::Group && !group->left ? leave(state, db, std::move(*group))

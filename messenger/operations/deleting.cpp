@@ -1,6 +1,6 @@
 #include "core/envelope.h"
 #include "core/ids.h"
-#include "messenger/calls/channels.h"
+#include "messenger/calls/group_calls.h"
 #include "messenger/chats.h"
 #include "messenger/engine/departures.h"
 #include "messenger/engine/operate.h"
@@ -148,7 +148,7 @@ sqlite::Result<void> remember_newest_deletions(sqlite::Connection& db, const std
 }
 
 Result<> delete_chat(MessengerState& state, const std::string& conversation) {
-    calls::channels::leave(state, conversation); // while the others can still be told
+    calls::leave_group(state, conversation); // while the others can still be told
     TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
         TRY(remember_newest_deletions(db, conversation));
         TRY(conversations::remove(db, conversation));

@@ -175,6 +175,20 @@ TEST_F(GroupCallsTest, WhoLeavesAGroupLeavesItsVoiceChannel) {
     EXPECT_TRUE(eventually([&] { return views::voice_channel(ada, group).members.size() == 1; }));
 }
 
+TEST_F(GroupCallsTest, WhoIsntInAGroupAnyMoreLeavesItsCall) {
+    start_all();
+    const auto group = form_group({&ben, &cleo, &dan});
+    ASSERT_TRUE(operations::start_call(ada, group).wait());
+    for (auto* user : {&ben, &cleo, &dan})
+        ASSERT_TRUE(operations::answer_call(*user, user->expect<events::CallOffered>().call).wait());
+    ASSERT_TRUE(talk({&ada, &ben, &cleo, &dan}));
+    ASSERT_TRUE(operations::remove_member(ada, group, cleo.account()).wait());
+    ASSERT_TRUE(operations::leave_group(dan, group).wait());
+    for (const auto* user : {&cleo, &dan})
+        EXPECT_TRUE(eventually([&] { return !views::call(*user) && views::group_calls(*user).empty(); }));
+    EXPECT_TRUE(talk({&ada, &ben}));
+}
+
 /// Their program may stay in the room that they know.
 TEST_F(GroupCallsTest, WhoWasRemovedDoesntKnowWhereTheOthersTalk) {
     start_all();
@@ -286,8 +300,12 @@ TEST_F(GroupCallsTest, WhoRingsAGroupInACallIsOfferedThatOne) {
     ASSERT_TRUE(operations::start_call(cleo, group).wait());
     EXPECT_EQ(cleo.expect<events::CallEnded>([&](auto& end) { return end.call != call; }).reason,
               Reason::Busy);
-    ASSERT_TRUE(eventually([&] { return !views::group_calls(cleo).empty(); }));
-    EXPECT_EQ(views::group_calls(cleo).front().id, call);
+    EXPECT_TRUE(eventually([&] {
+        const auto offered = views::group_calls(cleo);
+        return !offered.empty() && offered.front().id == call && offered.front().caller == ada.account();
+    }));
+    for (const auto* user : {&ada, &ben}) // who have missed nothing
+        EXPECT_EQ(views::chat_entry(*user, group)->unread, 0);
 }
 
 TEST_F(GroupCallsTest, WhoJoinsLateIsntLuredIntoAnotherOne) {
@@ -315,17 +333,19 @@ TEST_F(GroupCallsTest, WhoStartedOneAndLeftItGetsBackIn) {
     for (auto* user : {&ben, &cleo})
         ASSERT_TRUE(operations::answer_call(*user, user->expect<events::CallOffered>().call).wait());
     ASSERT_TRUE(talk({&ada, &ben, &cleo}));
-    ASSERT_TRUE(operations::leave_call(ada).wait());
-    ASSERT_TRUE(operations::start_call(ada, group).wait());
-    ASSERT_TRUE(eventually([&] { return !views::call(ada) && !views::group_calls(ada).empty(); }));
-    ASSERT_TRUE(operations::join_call(ada, group).wait());
-    EXPECT_EQ(views::call(ada)->id, call);
-    EXPECT_TRUE(talk({&ada, &ben, &cleo}));
+    for (auto* user : {&ada, &ben, &ada}) {
+        ASSERT_TRUE(operations::leave_call(*user).wait());
+        ASSERT_EQ(views::group_calls(*user).size(), 1);
+        EXPECT_EQ(views::group_calls(*user).front().caller, ada.account());
+        ASSERT_TRUE(operations::join_call(*user, group).wait());
+        EXPECT_EQ(views::call(*user)->id, call);
+        ASSERT_TRUE(talk({&ada, &ben, &cleo}));
+    }
 
     // If she stays out, she is offered the call for as long as the others are in it.
     ASSERT_TRUE(operations::leave_call(ada).wait());
-    ASSERT_TRUE(operations::start_call(ada, group).wait());
-    ASSERT_TRUE(eventually([&] { return !views::call(ada) && !views::group_calls(ada).empty(); }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    EXPECT_EQ(views::group_calls(ada).size(), 1);
     ASSERT_TRUE(operations::leave_call(ben).wait());
     EXPECT_TRUE(eventually([&] { return !views::call(cleo) && views::group_calls(ada).empty(); }));
 }
@@ -339,8 +359,6 @@ TEST_F(GroupCallsTest, WhoStartedOneAndCameBackIsntLeftAloneInIt) {
         ASSERT_TRUE(operations::answer_call(*user, user->expect<events::CallOffered>().call).wait());
     ASSERT_TRUE(talk({&ada, &ben, &cleo}));
     ASSERT_TRUE(operations::leave_call(ada).wait());
-    ASSERT_TRUE(operations::start_call(ada, group).wait());
-    ASSERT_TRUE(eventually([&] { return !views::call(ada) && !views::group_calls(ada).empty(); }));
     ASSERT_TRUE(operations::join_call(ada, group).wait());
     EXPECT_EQ(views::call(ada)->id, call);
     ASSERT_TRUE(talk({&ada, &ben, &cleo}));
@@ -352,6 +370,25 @@ TEST_F(GroupCallsTest, WhoStartedOneAndCameBackIsntLeftAloneInIt) {
             return views::group_calls(*user).empty();
         });
     }));
+}
+
+/// Nobody can say that the call is over.
+TEST_F(GroupCallsTest, ACallWhoseProgramsHaveAllDiedIsNoLongerOffered) {
+    start_all();
+    const auto group = form_group({&ben, &cleo});
+    cleo->state().calls->patience.in_empty_room = std::chrono::milliseconds(100);
+    cleo->state().calls->patience.between_looks = std::chrono::milliseconds(100);
+    ASSERT_TRUE(operations::start_call(ada, group).wait());
+    ASSERT_TRUE(operations::answer_call(ben, ben.expect<events::CallOffered>().call).wait());
+    ASSERT_TRUE(operations::decline_call(cleo, cleo.expect<events::CallOffered>().call).wait());
+    ASSERT_TRUE(talk({&ada, &ben}));
+    EXPECT_EQ(views::group_calls(cleo).size(), 1);
+    EXPECT_EQ(views::call(ada)->members.size(), 1); // she looks, but isn't in it
+    for (auto* user : {&ada, &ben}) {
+        (*user)->state().net.stop();
+        user->close();
+    }
+    EXPECT_TRUE(eventually([&] { return views::group_calls(cleo).empty(); }));
 }
 
 TEST_F(GroupCallsTest, WhoFindsTheRoomEmptyEndsTheCallForTheOthers) {

@@ -329,6 +329,18 @@ TEST_F(CallsTest, RingOnForWhoHadNoSpeaker) {
     EXPECT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
 }
 
+TEST_F(CallsTest, LeaveNothingInTheChatIfTheyCantStart) {
+    start_both();
+    use_test_tone(0);
+    use_no_sound_server();
+    EXPECT_FALSE(operations::start_call(ada, chat).wait());
+    EXPECT_FALSE(views::call(ada));
+    EXPECT_FALSE(views::chat_entry(ada, chat)->preview);
+    use_test_tone(440);
+    ASSERT_TRUE(operations::start_call(ada, chat).wait());
+    EXPECT_EQ(views::chat_entry(ada, chat)->preview, "Voice call");
+}
+
 TEST_F(CallsTest, QuittingTheProgramEndsIt) {
     start_both();
     talk();

@@ -7,8 +7,7 @@
 #include <gmock/gmock.h>
 #include <set>
 
-/// Members of a group call it at the same moment, over lines of different slowness. Some answer the first
-/// call that they hear of. All of them must end up in a single call, and the other phones ring for that one.
+/// Members of a group begin and end its calls at the same moment, over lines of different slowness.
 ///
 ///     VELMO_STORM_SECONDS=300 VELMO_STORM_SEED=17 build/messenger/messenger-tests
 ///     --gtest_filter='CallsAtOnce*'
@@ -107,6 +106,8 @@ struct CallsAtOnce : testing::Test {
     }
 };
 
+/// Some answer the first call that they hear of. All of them must end up in a single call, and the other
+/// phones ring for that one.
 TEST_F(CallsAtOnce, BecomeOne) {
     const auto [seed, seconds] = storm_settings();
     Dice dice(seed);
@@ -159,6 +160,72 @@ TEST_F(CallsAtOnce, BecomeOne) {
             attempt(operations::leave_call(member->user));
         for (const auto& member : members)
             ASSERT_TRUE(eventually([&] { return member->knows_of_none(); })) << story();
+    }
+    std::printf("%d rounds\n", rounds);
+}
+
+/// Some leave, others answer late, lines break, and the last ones hang up at the same moment.
+TEST_F(CallsAtOnce, AreOfferedForAsLongAsSomebodyIsInThem) {
+    const auto [seed, seconds] = storm_settings();
+    Dice dice(seed);
+    const auto group = form_group(4);
+    for (const auto& member : members) {
+        auto& patience = member->user->state().calls->patience;
+        patience.between_looks = patience.alone = 1s;
+        patience.in_empty_room = 5s;
+    }
+    const auto slow_down = [&] {
+        for (const auto& member : members)
+            member->line.delay(std::chrono::milliseconds(dice.below(3) * dice.below(200)));
+    };
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+    int rounds = 0;
+    for (; std::chrono::steady_clock::now() < end && !HasFailure(); ++rounds) {
+        SCOPED_TRACE(rounds);
+        std::ranges::shuffle(members, std::mt19937(dice.below(1'000'000)));
+        for (const auto& member : members)
+            member->story();
+        ASSERT_TRUE(operations::start_call(members.front()->user, group).wait()) << story();
+        const auto call = views::call(members.front()->user)->id;
+        const auto talking = std::span(members).first(3 + dice.below(2));
+        for (const auto& member : talking.subspan(1)) {
+            ASSERT_TRUE(eventually([&] { return member->rings_for(call); })) << story();
+            ASSERT_TRUE(operations::answer_call(member->user, call).wait()) << story();
+        }
+        const auto are_together = [&](std::span<std::unique_ptr<Member>> people) {
+            return std::ranges::all_of(people, [&](const auto& member) {
+                const auto own = views::call(member->user);
+                return own && own->members.size() == people.size() - 1;
+            });
+        };
+        ASSERT_TRUE(eventually([&] { return are_together(talking); })) << story();
+
+        // Whoever leaves while others go on can return.
+        const auto& leaver = talking[dice.below(int(talking.size()))];
+        slow_down();
+        ASSERT_TRUE(operations::leave_call(leaver->user).wait());
+        ASSERT_TRUE(leaver->is_offered(call, group)) << story();
+        if (dice.below(2) == 0) {
+            ASSERT_TRUE(operations::join_call(leaver->user, group).wait()) << story();
+            ASSERT_TRUE(eventually([&] { return are_together(talking); })) << story();
+        }
+
+        std::vector<std::jthread> acting;
+        acting.reserve(members.size());
+        for (const auto& member : members)
+            acting.emplace_back([&, pause = dice.below(2) * dice.below(200), breaks = dice.below(6) == 0] {
+                std::this_thread::sleep_for(std::chrono::milliseconds(pause));
+                if (breaks)
+                    member->line.cut();
+                if (!views::call(member->user)) // they come late
+                    attempt(operations::join_call(member->user, group));
+                attempt(operations::leave_call(member->user));
+            });
+        acting.clear();
+        for (const auto& member : members)
+            ASSERT_TRUE(eventually([&] { return member->knows_of_none(); })) << story();
+        for (const auto& member : members)
+            ASSERT_TRUE(eventually([&] { return member->user->link_state() == LinkState::Online; }));
     }
     std::printf("%d rounds\n", rounds);
 }

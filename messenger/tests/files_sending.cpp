@@ -127,9 +127,11 @@ TEST_F(SendingFilesTest, ALongCaptionLeavesNoRoomForPreviewAndContent) {
 /// A file that wasn't read to its end is looked for after the next start.
 TEST_F(SendingFilesTest, OnlyWhatIsGoneOrHasChangedIsLost) {
     const auto path = [&](const char* name) { return folder.path() / name; };
-    std::map<std::string, std::string> files;
-    for (const auto* name : {"kept", "changed", "removed"}) {
+    const std::array names{"kept", "changed", "removed"};
+    for (const auto* name : names)
         ASSERT_TRUE(files::replace(path(name), content_of(80'000'000)));
+    std::map<std::string, std::string> files;
+    for (const auto* name : names) { // quickly, so that none of the last two is read to its end
         const auto message = operations::send_file(ada, chat, {.content = path(name)}).wait().value();
         files[name] = views::message(ada, message)->file->id;
     }

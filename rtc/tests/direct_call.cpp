@@ -139,6 +139,20 @@ private:
     std::optional<Signaling> m_signaling;
 };
 
+TEST_F(CallTest, JoinsWhenThePlaceOfSomebodyWhoOnlyLookedIsFree) {
+    std::deque<Visitor> others;
+    for (int i = 0; i < 4; ++i)
+        others.emplace_back(pool, *server, room);
+    Caller ann(pool, *server, room);
+    for (int attempt = 0; attempt < 2; ++attempt)
+        ann.expect<Link>([](const auto& link) { return link.state == RoomState::Connecting; });
+    others.pop_back();
+    ann.expect<Link>([](const auto& link) {
+        EXPECT_NE(link.state, RoomState::Full);
+        return link.state == RoomState::Joined;
+    });
+}
+
 TEST_F(CallTest, ReturnsToAFullRoomOnceItsOldPlaceIsFree) {
     Tunnel way(server->port());
     Caller ann(pool, "ws://127.0.0.1:" + std::to_string(way.port()) + "/ws", room);

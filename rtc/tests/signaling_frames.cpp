@@ -73,6 +73,9 @@ TEST(SignalingFrames, AreReadAsEvents) {
         {R"({"t":"peer-join"})", {}},
         {R"({"t":"peer-leave","peer":"a"})", {"left a"}},
         {R"({"t":"peer-leave","peer":1})", {}},
+        {R"({"t":"welcome","peers":["ffffffff01234567","a"]})", {"joined", "welcome  1"}}, // only a visitor
+        {R"({"t":"peer-join","peer":"ffffffff01234567"})", {}},
+        {R"({"t":"peer-leave","peer":"ffffffff01234567"})", {}},
         {R"({"t":"lk","url":"u","token":"t","host":"yes"})", {"media u t false"}},
         {R"({"t":"lk","url":"u"})", {}},
         {R"({"t":"room-closed"})", {"room closed ended"}},
