@@ -77,6 +77,49 @@ private:
     Number m_place = 0;
 };
 
+/// Where one side has a word.
+struct Uses {
+    Number standing = 0; ///< how often it is in the text, with or without a partner
+    Number place = none; ///< the last place in the text where it has no partner
+    Number deleted = 0;  ///< how often it was deleted and has no partner
+};
+std::vector<Uses> uses(std::span<const Word> words, const Numbers& partners, const Dictionary& dictionary) {
+    std::vector<Uses> uses(dictionary.size());
+    for (std::size_t i = 0; i < words.size(); ++i) {
+        const auto& word = words[i];
+        if (word.is_break() || word.state == Word::Elsewhere)
+            continue;
+        auto& use = uses[word.number];
+        use.standing += word.stands();
+        if (partners[i] == none && word.stands())
+            use.place = Number(i);
+        else if (partners[i] == none)
+            ++use.deleted;
+    }
+    return uses;
+}
+
+Leftover leftover(const Uses& uses, std::span<const Word> words) {
+    if (uses.place == none)
+        return {.deleted = uses.deleted};
+    const bool is_known = words[uses.place].state == Word::Known;
+    return {.text = is_known ? Leftover::Known : Leftover::New, .deleted = uses.deleted};
+}
+
+/// For each word without a partner, whether the other side has everything that stands next to it elsewhere.
+std::vector<bool> in_company(std::span<const Word> words, const Numbers& partners,
+                             const std::vector<Uses>& others) {
+    std::vector<bool> in_company(words.size());
+    for (std::size_t begin = 0, end = 0; begin < words.size(); begin = end + 1) {
+        bool is_there = true;
+        for (end = begin; end < words.size() && partners[end] == none && !words[end].is_break(); ++end)
+            is_there &= !words[end].stands() || others[words[end].number].place != none;
+        for (auto i = begin; i < end; ++i)
+            in_company[i] = is_there;
+    }
+    return in_company;
+}
+
 } // namespace
 
 Pairs pair_up(std::span<const Word> first, std::span<const Word> second, const Dictionary& dictionary) {
@@ -97,66 +140,42 @@ Pairs pair_up(std::span<const Word> first, std::span<const Word> second, const D
     return pairs;
 }
 
+std::optional<Side> moved_one(const Leftover& first, const Leftover& second, bool in_company) {
+    if (first.text != Leftover::No && second.text != Leftover::No) {
+        const int known = (first.text == Leftover::Known) + (second.text == Leftover::Known);
+        return known == 2 || (known == 1 && in_company) ? std::optional(Side::Second) : std::nullopt;
+    }
+    if (first.text == Leftover::Known && second.deleted > first.deleted)
+        return Side::First;
+    if (second.text == Leftover::Known && first.deleted > second.deleted)
+        return Side::Second;
+    return std::nullopt;
+}
+
 void find_moved(const Pairs& pairs, std::span<Word> first, std::span<Word> second,
                 const Dictionary& dictionary) {
-    struct Places {
-        Number standing = 0;  ///< how often the word is in the text, with or without a partner
-        Number deleted = 0;   ///< how often without one
-        Number stands = none; ///< the last place where it has no partner
-    };
-    std::vector<std::array<Places, 2>> words(dictionary.size());
-    const auto look = [&](std::span<const Word> side, const Numbers& partners, std::size_t which) {
-        for (std::size_t i = 0; i < side.size(); ++i) {
-            const auto& word = side[i];
-            if (word.is_break() || word.state == Word::Elsewhere)
-                continue;
-            auto& places = words[word.number][which];
-            places.standing += word.stands();
-            if (partners[i] == none && word.stands())
-                places.stands = Number(i);
-            else if (partners[i] == none)
-                ++places.deleted;
-        }
-    };
-    look(first, pairs.first, 0);
-    look(second, pairs.second, 1);
-    // Whether everything that stands next to a word is elsewhere, too. Otherwise, it may be there by chance.
-    std::vector<bool> in_company(second.size());
-    for (std::size_t begin = 0, end = 0; begin < second.size(); begin = end + 1) {
-        bool is_there = true;
-        for (end = begin; end < second.size() && pairs.second[end] == none && !second[end].is_break(); ++end)
-            is_there &= !second[end].stands() || words[second[end].number][0].stands != none;
-        for (auto i = begin; i < end; ++i)
-            in_company[i] = is_there;
-    }
-    const auto is_rare = [](const std::array<Places, 2>& places) {
-        return places[0].standing <= 1 && places[1].standing <= 1;
-    };
-    for (const auto& places : words) {
-        const auto& [one, other] = places;
-        if (!is_rare(places))
+    auto here = uses(first, pairs.first, dictionary);
+    const auto there = uses(second, pairs.second, dictionary);
+    const auto company = in_company(second, pairs.second, here);
+    const auto is_rare = [&](Number word) { return here[word].standing <= 1 && there[word].standing <= 1; };
+    for (Number word = 0; word < dictionary.size(); ++word) {
+        if (!is_rare(word))
             continue;
-        if (one.stands != none && other.stands != none) {
-            const bool here = first[one.stands].state == Word::Known,
-                       there = second[other.stands].state == Word::Known;
-            if ((here && there) || ((here || there) && in_company[other.stands]))
-                second[other.stands].state = Word::Elsewhere;
-        } else if (one.stands != none && first[one.stands].state == Word::Known &&
-                   other.deleted > one.deleted) {
-            first[one.stands].state = Word::Elsewhere;
-        } else if (other.stands != none && second[other.stands].state == Word::Known &&
-                   one.deleted > other.deleted) {
-            second[other.stands].state = Word::Elsewhere;
-        }
+        const auto one = here[word].place, other = there[word].place;
+        const auto moved = moved_one(leftover(here[word], first), leftover(there[word], second),
+                                     other != none && company[other]);
+        if (moved)
+            (moved == Side::First ? first[one] : second[other]).state = Word::Elsewhere;
     }
     // If both have deleted a word in different places, it is remembered only once.
-    for (std::size_t i = 0; i < second.size(); ++i)
-        if (auto& places = words[second[i].number]; second[i].state == Word::Deleted &&
-                                                    pairs.second[i] == none && is_rare(places) &&
-                                                    places[0].deleted > 0) {
-            --places[0].deleted;
-            second[i].state = Word::Elsewhere;
+    for (std::size_t i = 0; i < second.size(); ++i) {
+        auto& word = second[i];
+        if (word.state == Word::Deleted && pairs.second[i] == none && is_rare(word.number) &&
+            here[word.number].deleted > 0) {
+            --here[word.number].deleted;
+            word.state = Word::Elsewhere;
         }
+    }
 }
 
 } // namespace velmo::notes

@@ -1,6 +1,7 @@
 #pragma once
 #include "messenger/notes/words.h"
 
+#include <optional>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -33,6 +34,19 @@ struct Pairs {
 /// Matches the words that both texts have, then, between those, the words that both have deleted, the line
 /// breaks, and finally words that only one side has deleted.
 Pairs pair_up(std::span<const Word> first, std::span<const Word> second, const Dictionary& dictionary);
+
+/// What one side has of a word, apart from where it has a partner.
+struct Leftover {
+    enum Text : std::uint8_t { No, New, Known } text = No; ///< whether and since when it is in the text
+    Number deleted = 0;                                    ///< how often it was deleted
+};
+enum class Side : std::uint8_t { First, Second };
+/// Of a rare word that both sides have in different places, the one that counts as moved there. Nothing if
+/// each side has its own.
+///
+/// New words can be the same by chance. `in_company` says that everything next to the second one was found on
+/// the other side, too.
+std::optional<Side> moved_one(const Leftover& first, const Leftover& second, bool in_company);
 
 /// Marks rare words that have no partner, but appear elsewhere on the other side: they were moved, or merged
 /// in a different order.

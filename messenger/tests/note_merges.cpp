@@ -3,6 +3,7 @@
 #include "core/json.h"
 #include "messenger/notes/merge.h"
 #include "messenger/notes/stored_note.h"
+#include "messenger/notes/word_pairs.h"
 #include "messenger/notes/words.h"
 
 #include <gtest/gtest.h>
@@ -150,6 +151,23 @@ TEST(NoteMerge, WhatWasDeletedLastIsToldAndRememberedLongest) {
 }
 
 /// Whoever writes apart from others has words, or beginnings of words, in common with them.
+TEST(NoteMerge, TellsAMovedWordFromOneThatBothWrote) {
+    constexpr Leftover gone{.deleted = 1}, written{.text = Leftover::New}, known{.text = Leftover::Known};
+    struct {
+        Leftover first, second;
+        bool in_company;
+        std::optional<Side> moved;
+    } const cases[] = {
+        {known, known, false, Side::Second},   {known, written, true, Side::Second},
+        {known, written, false, std::nullopt}, {written, written, true, std::nullopt},
+        {known, gone, false, Side::First}, // deleted by somebody who had it elsewhere
+        {gone, known, false, Side::Second},    {written, gone, false, std::nullopt}, // written again
+        {gone, gone, false, std::nullopt},
+    };
+    for (const auto& [first, second, in_company, moved] : cases)
+        EXPECT_EQ(moved_one(first, second, in_company), moved) << &first - &cases[0].first;
+}
+
 TEST(NoteMerge, LeavesLinesWholeThatWereWrittenApart) {
     const auto before = known_version(u"Shopping:");
     for (const auto& [mine, theirs] :
