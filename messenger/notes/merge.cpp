@@ -385,12 +385,14 @@ Version merge(const Version& one, const Version& other) {
 Version without_deleted(const Version& one, const Version& other) {
     Dictionary dictionary(grain_for(count_all(one) + count_all(other)));
     auto first = read(one, dictionary), second = read(other, dictionary);
-    std::vector<bool> stands(dictionary.size());
+    std::vector<int> here(dictionary.size()), there(dictionary.size()); // how often each word stands
+    for (const auto& word : first)
+        here[word.number] += word.stands();
     for (const auto& word : second)
-        if (word.stands())
-            stands[word.number] = true;
+        there[word.number] += word.stands();
     std::erase_if(second, [&](const Word& word) { // It was only moved.
-        return !word.stands() && !word.is_break() && stands[word.number];
+        return !word.stands() && !word.is_break() && there[word.number] > 0 &&
+               there[word.number] >= here[word.number];
     });
     const auto pairs = pair_up(first, second, dictionary);
     for (std::size_t i = 0; i < second.size(); ++i) {

@@ -167,6 +167,9 @@ TEST(NoteMerge, LeavesLinesWholeThatWereWrittenApart) {
 TEST(NoteMerge, ACopyForNewcomersDeletesNothingThatWasOnlyMoved) {
     EXPECT_EQ(without_deleted(known_version(u"milk\nbread"), known_version(u"bread\nmilk")).text,
               u"milk\nbread");
+    // Others still have the word elsewhere, but here it stands once more.
+    const auto before = known_version(u"2 onions\n5 onions");
+    EXPECT_EQ(without_deleted(before, told(changed(before, u"2 onions"))).text, u"2 onions");
 }
 
 /// Both got a long text of which neither knows that the other has it, and each wrote a word.
