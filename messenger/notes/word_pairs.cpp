@@ -107,13 +107,20 @@ Pairs pair_up(std::span<const Word> first, std::span<const Word> second, const D
             return word.is_break() || word.stands() != standing ? Kind() : Kind(0);
         });
     };
+    /// Those that only one side has deleted.
+    const auto known = [&](bool breaks) {
+        pairing.pair_up(pairs, [breaks](const Word& word) {
+            return word.is_break() == breaks && word.state != Word::New ? Kind(0) : Kind();
+        });
+    };
     words(true);
     forget_chance(first, pairs.first, pairs.second);
     forget_chance(second, pairs.second, pairs.first);
     words(false);
+    known(false);
     pairing.pair_up(pairs, [](const Word& word) { return word.is_break() ? Kind(word.stands()) : Kind(); });
     forget_chance_breaks(first, second, pairs);
-    pairing.pair_up(pairs, [](const Word& word) { return word.state == Word::New ? Kind() : Kind(0); });
+    known(true);
     return pairs;
 }
 

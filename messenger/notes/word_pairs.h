@@ -30,8 +30,8 @@ struct Pairs {
     }
 };
 
-/// Matches the words that both texts have, then, between those, the words that both have deleted, the line
-/// breaks, and finally words that only one side has deleted.
+/// Matches the words that both texts have, then, between those, the words that both or only one side have
+/// deleted, and finally the line breaks.
 Pairs pair_up(std::span<const Word> first, std::span<const Word> second, const Dictionary& dictionary);
 
 /// Marks rare words that have no partner, but appear elsewhere on the other side: they were moved, or merged

@@ -57,6 +57,9 @@ TEST(NoteMerge, KeepsWhatEitherSideDid) {
         {u"milk\nbread\ntea", u"milk\ntea", u"milk\nfresh bread\ntea", u"milk\nfresh\ntea"},
         // Written in its place, not behind what others wrote after it.
         {u"buy milc", u"buy a milk", u"buy milc today", u"buy a milk today"},
+        // One replaced the line's last word and went on below, while the other wrote on behind that word.
+        {u"butter and milk\noat milk", u"butter and milk (2 liters)\noat milk",
+         u"butter and cream\nnuts\noat milk", u"butter and cream (2 liters)\nnuts\noat milk"},
     };
     for (const auto& [common, mine, theirs, merged] : cases) {
         EXPECT_EQ(merge_texts(common, mine, theirs), merged);
