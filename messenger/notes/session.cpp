@@ -314,6 +314,7 @@ Session::Outcome Session::settle(const Meeting& meeting, const std::optional<Mer
     if (!merged)
         return others_wrote(server_edit(meeting.theirs, meeting.revision));
     const auto [change, missing] = with_typed(*merged, *meeting.mine.apply(meeting.before), m_pad.text());
+    move_end(meeting.theirs);
     m_pad.merge(*meeting.theirs.apply(meeting.before), meeting.revision, missing);
     return others_wrote(change);
 }
@@ -329,12 +330,21 @@ Session::Outcome Session::acknowledged(std::uint64_t revision) {
     return outcome;
 }
 
-std::optional<TextOp> Session::server_edit(const TextOp& op, std::uint64_t revision) {
-    const auto written_to = m_written_to;
-    if (m_written_to) // What others write at this position goes behind the user's text.
+/// What others write at this position goes behind the user's text.
+void Session::move_end(const TextOp& op) {
+    if (m_written_to)
         m_written_to = op.transform_position(*m_written_to - 1) + 1;
+}
+
+bool Session::goes_on() const {
+    return m_pad.outstanding() && start_of(*m_pad.outstanding()) == m_written_to;
+}
+
+std::optional<TextOp> Session::server_edit(const TextOp& op, std::uint64_t revision) {
+    const bool first = goes_on();
+    move_end(op);
     const auto server_text = op.apply(m_pad.server_text());
-    if (!server_text || !m_pad.outstanding() || start_of(*m_pad.outstanding()) == written_to)
+    if (!server_text || !m_pad.outstanding() || first)
         return m_pad.server_op(op, revision);
     // The user has started typing right after a word that somebody else is still writing. Keep that word
     // whole.
@@ -356,7 +366,8 @@ std::optional<Meeting> Session::meeting(const TextOp& theirs, std::uint64_t revi
                    .theirs = theirs,
                    .mine = std::move(mine),
                    .revision = revision,
-                   .may_be_same = m_merging};
+                   .may_be_same = m_merging,
+                   .goes_on = goes_on()};
 }
 
 Session::Outcome Session::take_in(std::u16string_view before, TextOp change) {

@@ -106,6 +106,9 @@ private:
     /// Applies a change that the window doesn't know about yet.
     void take_in(const TextOp& op);
     void move_selections(const TextOp& op);
+    void move_end(const TextOp& op);
+    /// Whether the edit that is on its way begins where the user's last one ends.
+    bool goes_on() const;
     /// Applies somebody else's edit, and returns it as it was applied here. Returns nothing if we are out of
     /// sync with the server.
     std::optional<TextOp> server_edit(const TextOp& op, std::uint64_t revision);
