@@ -363,6 +363,20 @@ TEST_F(NoteSession, WhoBeginsBesideSomebodysWordLeavesItWhole) {
     EXPECT_EQ(session.text(), u"abcdXYb");
 }
 
+/// The window shows what others write a moment later.
+TEST_F(NoteSession, WhoBeginsBesideAWordThatIsntShownYetLeavesItWhole) {
+    connect();
+    Session::Frames frames;
+    session.on_frame(frame(R"({"t":"pad-op","pad":"pad","rev":2,"op":[3,"d"]})"), "ada");
+    ASSERT_TRUE(session.edit(textop::diff(u"abc", u"abcX"), frames));
+    EXPECT_EQ(session.text(), u"abcdX");
+    EXPECT_EQ(session.take_edit()->apply(u"abcX"), u"abcdX");
+    session.on_frame(frame(R"({"t":"pad-ack","pad":"pad","rev":3})"), "ada");
+    session.on_frame(frame(R"({"t":"pad-op","pad":"pad","rev":4,"op":[5,"b"]})"), "ada");
+    ASSERT_TRUE(session.edit(textop::diff(u"abcdX", u"abcdXY"), frames));
+    EXPECT_EQ(session.text(), u"abcdXYb");
+}
+
 /// Two versions that were merged may come to more than the server takes. Asking again changes nothing.
 TEST_F(NoteSession, WaitsUntilATextThatIsTooLongIsShorter) {
     connect();
