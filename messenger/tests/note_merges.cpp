@@ -152,6 +152,14 @@ TEST(NoteMerge, WhatWasDeletedLastIsToldAndRememberedLongest) {
     }
 }
 
+/// Even if it is the only word that stands just once in both.
+TEST(NoteMerge, ASingleWordInCommonDoesNotHideTheRest) {
+    Dictionary dictionary;
+    const auto one = dictionary[words_of(u"house la li la li my tree")];
+    const auto other = dictionary[words_of(u"tree la li la li lo la")];
+    EXPECT_EQ(partners(one, other), (Numbers{none, 1, 2, 3, 4, none, none}));
+}
+
 /// Whoever writes apart from others has words, or beginnings of words, in common with them.
 TEST(NoteMerge, LeavesLinesWholeThatWereWrittenApart) {
     const auto before = known_version(u"Shopping:");
