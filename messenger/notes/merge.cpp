@@ -23,7 +23,43 @@ Grain grain_for(std::size_t words) { return words > most_words ? Grain::Lines : 
 
 std::size_t count_all(const Version& version) { return count_words(version.text) + count_deleted(version); }
 
-/// Deleted words stand where they stood, behind new ones that are written in their place.
+/// A part of a version's text, or of what was deleted from it.
+struct Piece {
+    std::u16string_view text;
+    Word::State state;
+};
+
+/// Deleted words stand where they stood. If new ones were written in their place, they stand behind the first
+/// line of these, because somebody else may have written on in that line.
+std::vector<Piece> pieces_of(const Version& version) {
+    std::u16string_view rest = version.text;
+    if (version.known.base_len() != rest.size())
+        return {{rest, Word::Known}};
+    std::vector<Piece> pieces;
+    std::u16string_view deleted;
+    const auto add = [&](std::size_t length, Word::State state) {
+        pieces.push_back({rest.substr(0, length), state});
+        rest.remove_prefix(length);
+    };
+    const auto add_deleted = [&] { pieces.push_back({std::exchange(deleted, {}), Word::Deleted}); };
+    for (const auto& part : version.known.parts()) {
+        if (const auto* insert = std::get_if<Insert>(&part)) {
+            deleted = insert->units;
+        } else if (const auto* kept = std::get_if<Retain>(&part)) {
+            add_deleted();
+            add(kept->count, Word::Known);
+        } else {
+            const auto count = std::get<Delete>(part).count;
+            const auto line = deleted.empty() ? count : std::min(rest.find(u'\n'), count);
+            add(line, Word::New);
+            add_deleted();
+            add(count - line, Word::New);
+        }
+    }
+    add_deleted();
+    return pieces;
+}
+
 std::vector<Word> read(const Version& version, Dictionary& dictionary) {
     const std::u16string_view text = version.text;
     std::vector<Word> words;
@@ -52,25 +88,14 @@ std::vector<Word> read(const Version& version, Dictionary& dictionary) {
             words.push_back(word);
         }
     };
-    if (version.known.base_len() == text.size()) {
-        std::size_t reached = 0;
-        const auto& parts = version.known.parts();
-        for (auto part = parts.begin(); part != parts.end(); ++part) {
-            const auto* deleted = std::get_if<Insert>(&*part);
-            const auto* fresh =
-                std::get_if<Delete>(deleted && part + 1 != parts.end() ? &*(part + 1) : &*part);
-            if (fresh)
-                add_until(reached += fresh->count, Word::New);
-            else if (const auto* kept = std::get_if<Retain>(&*part))
-                add_until(reached += kept->count, Word::Known);
-            if (!deleted)
-                continue;
-            for (const auto word : words_of(deleted->units, dictionary.grain))
+    std::size_t reached = 0;
+    for (const auto& piece : pieces_of(version)) {
+        if (piece.state != Word::Deleted)
+            add_until(reached += piece.text.size(), piece.state);
+        else
+            for (const auto word : words_of(piece.text, dictionary.grain))
                 words.push_back({.text = word, .number = dictionary[word], .state = Word::Deleted});
-            part += fresh != nullptr;
-        }
     }
-    add_until(text.size(), Word::Known);
     end_line();
     return words;
 }
@@ -142,26 +167,12 @@ Version known_version(std::u16string text) {
 }
 
 Version told(const Version& version) {
-    auto now = known_version(version.text);
-    if (version.known.base_len() != version.text.size())
-        return now;
-    now.known = {};
-    const auto& parts = version.known.parts();
-    for (auto part = parts.begin(); part != parts.end(); ++part) {
-        const auto* deleted = std::get_if<Insert>(&*part);
-        // Deleted words stand behind new ones that are written in their place.
-        if (deleted && part + 1 != parts.end())
-            if (const auto* fresh = std::get_if<Delete>(&*(part + 1))) {
-                now.known.retain(fresh->count);
-                ++part;
-            }
-        if (deleted)
-            now.known.insert(deleted->units);
-        else if (const auto* fresh = std::get_if<Delete>(&*part))
-            now.known.retain(fresh->count);
+    Version now{.text = version.text, .known = {}};
+    for (const auto& piece : pieces_of(version))
+        if (piece.state == Word::Deleted)
+            now.known.insert(piece.text);
         else
-            now.known.retain(std::get<Retain>(*part).count);
-    }
+            now.known.retain(piece.text.size());
     return now;
 }
 
@@ -385,12 +396,14 @@ Version merge(const Version& one, const Version& other) {
 Version without_deleted(const Version& one, const Version& other) {
     Dictionary dictionary(grain_for(count_all(one) + count_all(other)));
     auto first = read(one, dictionary), second = read(other, dictionary);
-    std::vector<bool> stands(dictionary.size());
+    std::vector<int> here(dictionary.size()), there(dictionary.size()); // how often each word stands
+    for (const auto& word : first)
+        here[word.number] += word.stands();
     for (const auto& word : second)
-        if (word.stands())
-            stands[word.number] = true;
+        there[word.number] += word.stands();
     std::erase_if(second, [&](const Word& word) { // It was only moved.
-        return !word.stands() && !word.is_break() && stands[word.number];
+        return !word.stands() && !word.is_break() && there[word.number] > 0 &&
+               there[word.number] >= here[word.number];
     });
     const auto pairs = pair_up(first, second, dictionary);
     for (std::size_t i = 0; i < second.size(); ++i) {

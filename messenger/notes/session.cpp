@@ -116,6 +116,12 @@ std::pair<TextOp, TextOp> with_typed(const Merged& merged, std::u16string_view b
     return {std::move(both->second), merged.missing.compose(both->first).value()};
 }
 
+/// Moves the end of what the user wrote last. What others write there goes behind it.
+void move_end(std::optional<std::int64_t>& end, const TextOp& op) {
+    if (end)
+        end = op.transform_position(*end - 1) + 1;
+}
+
 std::optional<TextOp> after(std::optional<TextOp> first, const TextOp& next) {
     return first ? first->compose(next) : next;
 }
@@ -314,6 +320,7 @@ Session::Outcome Session::settle(const Meeting& meeting, const std::optional<Mer
     if (!merged)
         return others_wrote(server_edit(meeting.theirs, meeting.revision));
     const auto [change, missing] = with_typed(*merged, *meeting.mine.apply(meeting.before), m_pad.text());
+    move_end(m_written_to, meeting.theirs);
     m_pad.merge(*meeting.theirs.apply(meeting.before), meeting.revision, missing);
     return others_wrote(change);
 }
@@ -329,12 +336,15 @@ Session::Outcome Session::acknowledged(std::uint64_t revision) {
     return outcome;
 }
 
+bool Session::goes_on() const {
+    return m_pad.outstanding() && start_of(*m_pad.outstanding()) == m_written_to;
+}
+
 std::optional<TextOp> Session::server_edit(const TextOp& op, std::uint64_t revision) {
-    const auto written_to = m_written_to;
-    if (m_written_to) // What others write at this position goes behind the user's text.
-        m_written_to = op.transform_position(*m_written_to - 1) + 1;
+    const bool first = goes_on();
+    move_end(m_written_to, op);
     const auto server_text = op.apply(m_pad.server_text());
-    if (!server_text || !m_pad.outstanding() || start_of(*m_pad.outstanding()) == written_to)
+    if (!server_text || !m_pad.outstanding() || first)
         return m_pad.server_op(op, revision);
     // The user has started typing right after a word that somebody else is still writing. Keep that word
     // whole.
@@ -356,7 +366,8 @@ std::optional<Meeting> Session::meeting(const TextOp& theirs, std::uint64_t revi
                    .theirs = theirs,
                    .mine = std::move(mine),
                    .revision = revision,
-                   .may_be_same = m_merging};
+                   .may_be_same = m_merging,
+                   .goes_on = goes_on()};
 }
 
 Session::Outcome Session::take_in(std::u16string_view before, TextOp change) {
@@ -377,12 +388,17 @@ bool Session::edit(const TextOp& typed, Frames& frames) {
         auto both = typed.transform(*m_unseen);
         if (!both)
             return false;
+        if (start_of(both->first) != m_typed_to) { // begins behind a word that somebody else is still writing
+            both = m_unseen->transform(typed);
+            std::swap(both->first, both->second);
+        }
         op = std::move(both->first);
         m_unseen = std::move(both->second);
     }
     if (op.base_len() != m_pad.text().size())
         return false;
     send(m_pad.local_edit(at_word_start(op, m_pad.text())), frames);
+    m_typed_to = end_of(op);
     move_selections(op);
     m_unsent = true;
     return true;
@@ -405,6 +421,7 @@ Session::Frames Session::repeat_selection() {
 }
 
 void Session::take_in(const TextOp& op) {
+    move_end(m_typed_to, op);
     m_unseen = after(std::move(m_unseen), op);
     move_selections(op);
 }

@@ -106,6 +106,8 @@ private:
     /// Applies a change that the window doesn't know about yet.
     void take_in(const TextOp& op);
     void move_selections(const TextOp& op);
+    /// Whether the edit that is on its way begins where the user's last one ends.
+    bool goes_on() const;
     /// Applies somebody else's edit, and returns it as it was applied here. Returns nothing if we are out of
     /// sync with the server.
     std::optional<TextOp> server_edit(const TextOp& op, std::uint64_t revision);
@@ -133,8 +135,9 @@ private:
     /// Whether words from a merge are being sent. Others may be sending the same words, because they received
     /// the same copy, or because the writer has returned. Whoever is second merges again.
     bool m_merging = false;
-    /// Where the user's last edit ends, once the server has confirmed it.
-    std::optional<std::int64_t> m_written_to;
+    /// Where the user's last edit ends: in the user's text, and in the server's once it has confirmed the
+    /// edit.
+    std::optional<std::int64_t> m_typed_to, m_written_to;
     bool m_is_first = true;
     bool m_joining = false;
     bool m_connected = false;

@@ -74,7 +74,7 @@ Merged merge(const Versions& versions, const Arrival& arrival) {
 }
 
 std::optional<Merged> merge(const Meeting& meeting) {
-    const auto& [before, theirs, mine, revision, may_be_same] = meeting;
+    const auto& [before, theirs, mine, revision, may_be_same, goes_on] = meeting;
     const auto server_text = *theirs.apply(before), text = *mine.apply(before);
     if (!may_be_same || !write_the_same(theirs, mine)) {
         // Which one comes first where both insert something depends on where the user has just written.
@@ -85,7 +85,8 @@ std::optional<Merged> merge(const Meeting& meeting) {
             return std::nullopt;
     }
     const auto common = known_version(before);
-    Merged merged{.text = merge(changed(common, server_text), changed(common, text)).text,
+    const auto one = changed(common, server_text), other = changed(common, text);
+    Merged merged{.text = goes_on ? merge(other, one).text : merge(one, other).text,
                   .change = {},
                   .missing = {},
                   .there = {}};

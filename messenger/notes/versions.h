@@ -89,6 +89,7 @@ struct Meeting {
     TextOp theirs, mine;
     std::uint64_t revision = 0;
     bool may_be_same = false; ///< others may be writing the same words, because they received the same copy
+    bool goes_on = false; ///< the user goes on where they wrote last, and what others write comes behind it
 };
 /// Returns nothing if both edits can simply be applied: no word would be repeated, and no two words would be
 /// joined because somebody deletes what is between them.

@@ -56,6 +56,7 @@ private:
     static constexpr std::size_t most_looks = 1'000'000;
 
     void match(Part part, int depth);
+    bool is_in_company(const Part& part, Pair pair) const;
     std::vector<Pair> landmarks(const Part& part);
     void match_step_by_step(const Part& part);
     void match_back(const Part& part, const Reach& reach, int step, int diagonal);
@@ -90,7 +91,15 @@ void Matching::match(Part part, int depth) {
     match(part, depth + 1);
 }
 
-/// Finds words that occur once on each side, as many as possible in the same order.
+/// A single word may stand in both texts by chance.
+bool Matching::is_in_company(const Part& part, Pair pair) const {
+    const auto [row, column] = pair;
+    return (row > part.row && column > part.column && m_from[row - 1] == m_to[column - 1]) ||
+           (row + 1 < part.last_row && column + 1 < part.last_column && m_from[row + 1] == m_to[column + 1]);
+}
+
+/// Finds words that occur once on each side next to another common one, as many as possible in the same
+/// order.
 std::vector<Matching::Pair> Matching::landmarks(const Part& part) {
     if (m_places.empty())
         m_places.resize(std::max(std::ranges::max(m_from), std::ranges::max(m_to)) + 1);
@@ -113,7 +122,7 @@ std::vector<Matching::Pair> Matching::landmarks(const Part& part) {
     Numbers ends;
     for (auto row = part.row; row < part.last_row; ++row) {
         const auto& place = m_places[m_from[row]];
-        if (place.often || place.column == none)
+        if (place.often || place.column == none || !is_in_company(part, {row, place.column}))
             continue;
         const auto end = std::ranges::lower_bound(ends, place.column, {},
                                                   [&](Number step) { return steps[step].pair.column; });

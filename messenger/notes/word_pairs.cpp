@@ -22,6 +22,25 @@ void forget_chance(std::span<const Word> words, Numbers& partners, Numbers& othe
     }
 }
 
+/// New line breaks are only the same behind the same word. Otherwise, lines that were written separately
+/// would alternate.
+void forget_chance_breaks(std::span<const Word> first, std::span<const Word> second, Pairs& pairs) {
+    Number before = none, other_before = none, other = 0;
+    for (std::size_t i = 0; i < first.size(); ++i) {
+        if (!first[i].stands())
+            continue;
+        if (const auto partner = pairs.first[i]; partner != none && first[i].is_break()) {
+            for (; other < partner; ++other)
+                if (second[other].stands())
+                    other_before = other;
+            const bool is_new = first[i].state == Word::New || second[partner].state == Word::New;
+            if (is_new && (before == none ? other_before : pairs.first[before]) != other_before)
+                pairs.second[std::exchange(pairs.first[i], none)] = none;
+        }
+        before = Number(i);
+    }
+}
+
 /// Looks at all words without a partner, and stops wherever two words are partners.
 template <class Look, class Stop> void between_pairs(const Pairs& pairs, Look look, Stop stop) {
     std::array<std::size_t, 2> next{};
@@ -131,12 +150,20 @@ Pairs pair_up(std::span<const Word> first, std::span<const Word> second, const D
             return word.is_break() || word.stands() != standing ? Kind() : Kind(0);
         });
     };
+    /// Those that only one side has deleted.
+    const auto known = [&](bool breaks) {
+        pairing.pair_up(pairs, [breaks](const Word& word) {
+            return word.is_break() == breaks && word.state != Word::New ? Kind(0) : Kind();
+        });
+    };
     words(true);
     forget_chance(first, pairs.first, pairs.second);
     forget_chance(second, pairs.second, pairs.first);
     words(false);
+    known(false);
     pairing.pair_up(pairs, [](const Word& word) { return word.is_break() ? Kind(word.stands()) : Kind(); });
-    pairing.pair_up(pairs, [](const Word& word) { return word.state == Word::New ? Kind() : Kind(0); });
+    forget_chance_breaks(first, second, pairs);
+    known(true);
     return pairs;
 }
 

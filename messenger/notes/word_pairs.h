@@ -31,8 +31,8 @@ struct Pairs {
     }
 };
 
-/// Matches the words that both texts have, then, between those, the words that both have deleted, the line
-/// breaks, and finally words that only one side has deleted.
+/// Matches the words that both texts have, then, between those, the words that both or only one side have
+/// deleted, and finally the line breaks.
 Pairs pair_up(std::span<const Word> first, std::span<const Word> second, const Dictionary& dictionary);
 
 /// What one side has of a word, apart from where it has a partner.

@@ -58,6 +58,9 @@ TEST(NoteMerge, KeepsWhatEitherSideDid) {
         {u"milk\nbread\ntea", u"milk\ntea", u"milk\nfresh bread\ntea", u"milk\nfresh\ntea"},
         // Written in its place, not behind what others wrote after it.
         {u"buy milc", u"buy a milk", u"buy milc today", u"buy a milk today"},
+        // One replaced the line's last word and went on below, while the other wrote on behind that word.
+        {u"butter and milk\noat milk", u"butter and milk (2 liters)\noat milk",
+         u"butter and cream\nnuts\noat milk", u"butter and cream (2 liters)\nnuts\noat milk"},
     };
     for (const auto& [common, mine, theirs, merged] : cases) {
         EXPECT_EQ(merge_texts(common, mine, theirs), merged);
@@ -150,6 +153,14 @@ TEST(NoteMerge, WhatWasDeletedLastIsToldAndRememberedLongest) {
     }
 }
 
+/// Even if it is the only word that stands just once in both.
+TEST(NoteMerge, ASingleWordInCommonDoesNotHideTheRest) {
+    Dictionary dictionary;
+    const auto one = dictionary[words_of(u"house la li la li my tree")];
+    const auto other = dictionary[words_of(u"tree la li la li lo la")];
+    EXPECT_EQ(partners(one, other), (Numbers{none, 1, 2, 3, 4, none, none}));
+}
+
 /// Whoever writes apart from others has words, or beginnings of words, in common with them.
 TEST(NoteMerge, TellsAMovedWordFromOneThatBothWrote) {
     constexpr Leftover gone{.deleted = 1}, written{.text = Leftover::New}, known{.text = Leftover::Known};
@@ -172,7 +183,8 @@ TEST(NoteMerge, LeavesLinesWholeThatWereWrittenApart) {
     const auto before = known_version(u"Shopping:");
     for (const auto& [mine, theirs] :
          {std::pair(u"and a new lamp for the kitchen", u"I bought a cake"), std::pair(u"teabags", u"tea"),
-          std::pair(u"1 bread", u"1 lemon"), std::pair(u"10 eggs", u"1 bread")}) {
+          std::pair(u"1 bread", u"1 lemon"), std::pair(u"10 eggs", u"1 bread"),
+          std::pair(u"the sun comes up\nthe birds sing", u"the rain falls\nthe river grows")}) {
         const auto first = changed(before, before.text + u"\n" + mine);
         const auto second = changed(before, before.text + u"\n" + theirs);
         const auto both = before.text + u"\n" + mine + u"\n" + theirs;
@@ -185,6 +197,9 @@ TEST(NoteMerge, LeavesLinesWholeThatWereWrittenApart) {
 TEST(NoteMerge, ACopyForNewcomersDeletesNothingThatWasOnlyMoved) {
     EXPECT_EQ(without_deleted(known_version(u"milk\nbread"), known_version(u"bread\nmilk")).text,
               u"milk\nbread");
+    // Others still have the word elsewhere, but here it stands once more.
+    const auto before = known_version(u"2 onions\n5 onions");
+    EXPECT_EQ(without_deleted(before, told(changed(before, u"2 onions"))).text, u"2 onions");
 }
 
 /// Both got a long text of which neither knows that the other has it, and each wrote a word.

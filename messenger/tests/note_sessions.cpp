@@ -191,8 +191,8 @@ TEST(NoteSessions, EndWithEveryWordOnce) {
 
 /// Each person starts typing where their caret is, often in the middle of a word that somebody else is
 /// writing.
-TEST(NoteSessions, KeepWordsWholeThatSeveralWriteAtOnePlace) {
-    const std::u16string words[] = {u"letters ", u"DIFFERENT ", u"1234567 "};
+TEST(NoteSessions, KeepSentencesWholeThatSeveralWriteAtOnePlace) {
+    const std::u16string sentences[] = {u"some letters ", u"DIFFERENT ONES ", u"123 4567 "};
     for (unsigned seed = 0; seed < 200; ++seed) {
         std::mt19937 dice(seed);
         server::Pads pads;
@@ -206,12 +206,15 @@ TEST(NoteSessions, KeepWordsWholeThatSeveralWriteAtOnePlace) {
                 writers[who].send_one();
             else if (what < 8)
                 writers[who].receive_one();
-            else if (writers[who].is_connected() && typed[who] < words[who].size())
-                writers[who].type(words[who][typed[who]++]);
+            else if (writers[who].is_connected() && typed[who] < sentences[who].size())
+                writers[who].type(sentences[who][typed[who]++]);
         }
-        for (const auto& word : words)
-            EXPECT_TRUE(writers[0].text().contains(word))
-                << "seed " << seed << ": " << textop::utf16_to_string(writers[0].text());
+        // Two blanks may stand where one sentence ends and another one was kept apart from it.
+        auto text = writers[0].text();
+        while (text.contains(u"  "))
+            text.erase(text.find(u"  "), 1);
+        for (const auto& sentence : sentences)
+            EXPECT_TRUE(text.contains(sentence)) << "seed " << seed << ": " << textop::utf16_to_string(text);
         EXPECT_EQ(writers[1].text(), writers[0].text());
         EXPECT_EQ(writers[2].text(), writers[0].text());
     }
@@ -357,6 +360,20 @@ TEST_F(NoteSession, WhoBeginsBesideSomebodysWordLeavesItWhole) {
     session.on_frame(frame(R"({"t":"pad-ack","pad":"pad","rev":3})"), "ada");
     ASSERT_TRUE(session.edit(textop::diff(u"abcdX", u"abcdXY"), frames));
     session.on_frame(frame(R"({"t":"pad-op","pad":"pad","rev":4,"op":[5,"b"]})"), "ada");
+    EXPECT_EQ(session.text(), u"abcdXYb");
+}
+
+/// The window shows what others write a moment later.
+TEST_F(NoteSession, WhoBeginsBesideAWordThatIsntShownYetLeavesItWhole) {
+    connect();
+    Session::Frames frames;
+    session.on_frame(frame(R"({"t":"pad-op","pad":"pad","rev":2,"op":[3,"d"]})"), "ada");
+    ASSERT_TRUE(session.edit(textop::diff(u"abc", u"abcX"), frames));
+    EXPECT_EQ(session.text(), u"abcdX");
+    EXPECT_EQ(session.take_edit()->apply(u"abcX"), u"abcdX");
+    session.on_frame(frame(R"({"t":"pad-ack","pad":"pad","rev":3})"), "ada");
+    session.on_frame(frame(R"({"t":"pad-op","pad":"pad","rev":4,"op":[5,"b"]})"), "ada");
+    ASSERT_TRUE(session.edit(textop::diff(u"abcdX", u"abcdXY"), frames));
     EXPECT_EQ(session.text(), u"abcdXYb");
 }
 
