@@ -22,22 +22,26 @@ void forget_chance(std::span<const Word> words, Numbers& partners, Numbers& othe
     }
 }
 
-/// New line breaks are only the same behind the same word. Otherwise, lines that were written separately
-/// would alternate.
+/// New line breaks are only the same between the same words. Otherwise, lines that were written separately
+/// would alternate, and lose the blank lines between them.
 void forget_chance_breaks(std::span<const Word> first, std::span<const Word> second, Pairs& pairs) {
-    Number before = none, other_before = none, other = 0;
-    for (std::size_t i = 0; i < first.size(); ++i) {
-        if (!first[i].stands())
+    const auto next_to = [](std::span<const Word> words, Number place, int step) {
+        do
+            place += Number(step);
+        while (place < words.size() && !words[place].stands());
+        return place < words.size() ? place : none;
+    };
+    for (auto i = Number(first.size()); i-- > 0;) {
+        const auto partner = pairs.first[i];
+        if (partner == none || !first[i].is_break() || !first[i].stands() ||
+            (first[i].state != Word::New && second[partner].state != Word::New))
             continue;
-        if (const auto partner = pairs.first[i]; partner != none && first[i].is_break()) {
-            for (; other < partner; ++other)
-                if (second[other].stands())
-                    other_before = other;
-            const bool is_new = first[i].state == Word::New || second[partner].state == Word::New;
-            if (is_new && (before == none ? other_before : pairs.first[before]) != other_before)
-                pairs.second[std::exchange(pairs.first[i], none)] = none;
-        }
-        before = Number(i);
+        const auto is_same = [&](int step) {
+            const auto here = next_to(first, i, step), there = next_to(second, partner, step);
+            return (here == none ? none : pairs.first[here]) == there;
+        };
+        if (!is_same(-1) || !is_same(1))
+            pairs.second[std::exchange(pairs.first[i], none)] = none;
     }
 }
 

@@ -184,7 +184,8 @@ TEST(NoteMerge, LeavesLinesWholeThatWereWrittenApart) {
     for (const auto& [mine, theirs] :
          {std::pair(u"and a new lamp for the kitchen", u"I bought a cake"), std::pair(u"teabags", u"tea"),
           std::pair(u"1 bread", u"1 lemon"), std::pair(u"10 eggs", u"1 bread"),
-          std::pair(u"the sun comes up\nthe birds sing", u"the rain falls\nthe river grows")}) {
+          std::pair(u"the sun comes up\nthe birds sing", u"the rain falls\nthe river grows"),
+          std::pair(u"\nthe sun comes up", u"\nthe rain falls")}) {
         const auto first = changed(before, before.text + u"\n" + mine);
         const auto second = changed(before, before.text + u"\n" + theirs);
         const auto both = before.text + u"\n" + mine + u"\n" + theirs;
