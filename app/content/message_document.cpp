@@ -5,6 +5,7 @@
 #include "app/ui/theme.h"
 
 #include <QAbstractTextDocumentLayout>
+#include <QFontMetricsF>
 #include <QGlyphRun>
 #include <QQmlContext>
 #include <QTextBlock>
@@ -111,6 +112,7 @@ void MessageDocument::place_links() {
 void MessageDocument::place_link(const TextPart& link) {
     const QTextBlock block = m_document->textDocument()->findBlock(static_cast<int>(link.start));
     const QTextLayout& layout = *block.layout();
+    const qreal usual_ascent = QFontMetricsF(m_document->textDocument()->defaultFont()).ascent();
     const int start = static_cast<int>(link.start) - block.position();
     const int end = start + static_cast<int>(link.length);
     for (int number = 0; number < layout.lineCount(); ++number) {
@@ -125,7 +127,9 @@ void MessageDocument::place_link(const TextPart& link) {
             left = std::min(left, run.boundingRect().left());
             right = std::max(right, run.boundingRect().right());
         }
-        const QRectF place(left, line.y(), std::max(0.0, right - left), line_height);
+        // A line with letters from a taller font, such as Urdu ones, begins further above its letters.
+        const qreal top = line.y() + line.ascent() - usual_ascent;
+        const QRectF place(left, top, std::max(0.0, right - left), line_height);
         m_shown_links.push_back({.address = block.text().sliced(start, end - start),
                                  .place = place.translated(layout.position())});
     }

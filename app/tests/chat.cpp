@@ -287,6 +287,16 @@ TEST(MessageText, UnderlinesAWholeLinkAmongWordsFromRightToLeft) {
     EXPECT_EQ(width_in("ראו " + link + " בבקשה"), width_in(link));
 }
 
+TEST(MessageText, UnderlinesLinksAtTheSameHeightBesideEveryScript) {
+    const auto top_beside = [](const QString& word) {
+        Stage stage("MessageText { width: 600; text: \"" + word + " https://example.org\" }");
+        return stage.element("link-0").y();
+    };
+    const qreal usual = top_beside("See");
+    for (const char* word : {"دیکھو یہ", "ดู", "看"})
+        EXPECT_NEAR(top_beside(word), usual, 1) << word;
+}
+
 TEST_F(ChatTest, DeletesTheSelectedMessages) {
     const auto heard = hear("Keep this");
     const auto one = say("One");
