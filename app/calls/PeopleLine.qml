@@ -54,8 +54,10 @@ Row {
                 color: Theme.textSecondary
             }
             Label {
-                // The last name that there is room for ends in "…".
-                width: Math.min(implicitWidth, Math.max(0, line.width - person.x - x))
+                objectName: "present-" + person.item.peer
+                // The last name that there is room for ends in "…". The others keep a width: a Row doesn't move items
+                // without one, and they would stay hidden after somebody before them has left.
+                width: Math.min(implicitWidth, Math.max(1, line.width - person.x - x))
                 text: person.name + (person.index + 1 < people.count ? "," : "")
                 color: Theme.textSecondary
                 font.pixelSize: Theme.Small

@@ -304,6 +304,19 @@ TEST_F(CallWindow, TilesStayTheSameWhilePeopleJoinAndSpeak) {
     EXPECT_TRUE(stage.shows("tile-me"));
 }
 
+TEST_F(CallWindow, ItsBarNamesThoseWhoStayWhenSomebodyWithALongNameLeaves) {
+    Call call = call_with(2);
+    call.members[0].name = std::string(200, 'm');
+    calls().show(std::optional(call));
+    Stage stage = show();
+    stage.picture("call-long-name");
+    EXPECT_LE(stage.element("present-p1").width(), 1);
+    call.members.erase(call.members.begin());
+    calls().show(std::optional(call));
+    stage.picture("call-short-name");
+    EXPECT_GT(stage.element("present-p1").width(), 10);
+}
+
 TEST_F(CallWindow, RingsUntilSomebodyAnswers) {
     Call call = call_with(0);
     call.outgoing = true;
