@@ -37,7 +37,7 @@ public:
 
     /// What the window looks like now. With VELMO_PICTURES=FOLDER it is also written to FOLDER/NAME.png.
     QImage picture(const QString& name = {});
-    /// Keeps the window running until the condition is true. The test fails after half a minute.
+    /// Keeps the window running until the condition is true. The test fails after a minute.
     void wait_until(const std::function<bool()>& condition,
                     std::source_location place = std::source_location::current());
 
