@@ -12,7 +12,7 @@ Menu {
     // The selected part of the message's text.
     property string selectedText
     readonly property bool isEvent: item?.isEvent ?? false
-    // Whether others would see what the user does with the message: notes exist only here, and nobody hears from people
+    // Whether others would see what the user does with the message: events stay here, and nobody hears from people
     // who have left the group.
     readonly property bool isHeard: !view.group.left && !isEvent
 

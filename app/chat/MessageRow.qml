@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// A message, or a note about an event in the chat, with the day above it. Parts that few messages need are only created
+// A message, or a line about an event in the chat, with the day above it. Parts that few messages need are only created
 // for those.
 Item {
     id: message
@@ -58,14 +58,14 @@ Item {
         height: 26
         sourceComponent: Item {
             Icon {
-                x: note.x - 16
+                x: eventLine.x - 16
                 anchors.verticalCenter: parent.verticalCenter
                 name: message.item.eventSymbol
                 size: 11
                 color: Theme.textSecondary
             }
             Hint {
-                id: note
+                id: eventLine
                 x: (parent.width - width + 16) / 2
                 width: Math.min(implicitWidth, parent.width - 48)
                 anchors.verticalCenter: parent.verticalCenter

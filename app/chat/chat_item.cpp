@@ -17,7 +17,7 @@ using locale::DateStyle;
 /// After this many milliseconds, the next message of the same author gets a header again.
 constexpr std::int64_t group_time = 300'000;
 
-/// Notes about events in the chat have no author.
+/// Lines about events in the chat have no author.
 bool is_event(const MessageEntry& message) { return traits_of(message.kind).is_event; }
 
 QDate day_of(std::int64_t time) { return QDateTime::fromMSecsSinceEpoch(time).date(); }

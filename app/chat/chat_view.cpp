@@ -200,7 +200,7 @@ void ChatView::reload() {
     mark_read();
 }
 
-/// Whether the user has just sent something, perhaps from another device, and so wants to see it. Notes that
+/// Whether the user has just sent something, perhaps from another device, and so wants to see it. Lines that
 /// velmo adds don't count, because they mustn't scroll the view.
 bool ChatView::has_new_own_message() {
     const auto before = std::exchange(m_newest, m_messages->newest());

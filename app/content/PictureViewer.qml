@@ -23,8 +23,8 @@ Rectangle {
     FileActions {
         id: actions
         app: viewer.home.app
-        onCopied: note.text = "Copied"
-        onSaved: well => note.text = well ? "Saved" : "Couldn't save"
+        onCopied: notice.text = "Copied"
+        onSaved: well => notice.text = well ? "Saved" : "Couldn't save"
     }
     FileDialogs {
         actions: actions
@@ -118,18 +118,18 @@ Rectangle {
         }
     }
     Rectangle {
-        visible: note.text !== ""
+        visible: notice.text !== ""
         anchors.bottom: parent.bottom
         anchors.bottomMargin: 24
         anchors.horizontalCenter: parent.horizontalCenter
-        width: note.width + 28
-        height: note.height + 14
+        width: notice.width + 28
+        height: notice.height + 14
         radius: height / 2
         color: Qt.rgba(0.25, 0.25, 0.25, 0.9)
 
         Label {
-            id: note
-            objectName: "lb-note"
+            id: notice
+            objectName: "lb-notice"
             anchors.centerIn: parent
             color: "white"
             font.pixelSize: Theme.Compact

@@ -137,8 +137,8 @@ void ThisPc::setServerHost(const QString& typed) {
         });
 }
 
-void ThisPc::show_server_hint(const QString& note) {
-    m_server_hint = note;
+void ThisPc::show_server_hint(const QString& hint) {
+    m_server_hint = hint;
     Q_EMIT changed();
 }
 
@@ -160,8 +160,8 @@ bool ThisPc::start_self_test() const {
     return false;
 }
 
-void ThisPc::show_self_test_hint(const QString& note) {
-    m_self_test_hint = note;
+void ThisPc::show_self_test_hint(const QString& hint) {
+    m_self_test_hint = hint;
     Q_EMIT changed();
 }
 

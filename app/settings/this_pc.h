@@ -75,8 +75,8 @@ private:
     void run(std::function<Result(const ProgramEntries&)> work, std::function<void(const Result&)> then);
     void take_removal(const Outcome& removed);
     void take_addition(const Outcome& added);
-    void show_server_hint(const QString& note);
-    void show_self_test_hint(const QString& note);
+    void show_server_hint(const QString& hint);
+    void show_self_test_hint(const QString& hint);
     bool start_self_test() const;
 
     Settings* m_settings;

@@ -195,7 +195,7 @@ TEST_F(AttachmentTest, FillTheWindowWithAPicture) {
 
     open();
     stage().click("lb-copy");
-    stage().wait_until([&] { return stage().shows("lb-note"); });
+    stage().wait_until([&] { return stage().shows("lb-notice"); });
     EXPECT_EQ(QGuiApplication::clipboard()->image().size(), QSize(1600, 1200));
     hand().press_key(Qt::Key_Escape);
     EXPECT_FALSE(stage().shows("lightbox"));

@@ -14,7 +14,7 @@ FocusScope {
     readonly property int tabFocus: ListView.isCurrentItem || activeFocus ? Qt.TabFocus : Qt.NoFocus
 
     width: ListView.view.width
-    implicitHeight: note.y + (note.visible ? note.height : 0) + (item.endsCard ? Theme.SectionGap : 0)
+    implicitHeight: hint.y + (hint.visible ? hint.height : 0) + (item.endsCard ? Theme.SectionGap : 0)
 
     Label {
         id: title
@@ -57,7 +57,7 @@ FocusScope {
         }
     }
     Hint {
-        id: note
+        id: hint
         x: title.x
         y: card.y + card.height + (visible ? 6 : 0)
         width: title.width

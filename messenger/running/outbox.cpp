@@ -26,7 +26,7 @@ using Clock = std::chrono::steady_clock;
 
 constexpr auto log_target = "velmo_messenger";
 constexpr auto round_lasts = std::chrono::seconds(15);
-constexpr auto until_noted_again = std::chrono::seconds(1);
+constexpr auto until_stored_again = std::chrono::seconds(1);
 constexpr auto quiet_round_lasts = std::chrono::minutes(1); ///< while there is nothing to retry
 /// The number of people who are sent their copies of a message at the same time. One after the other, each
 /// copy would have to wait for the server's answer to the previous one: several seconds in a group of 50.
@@ -130,7 +130,7 @@ awaitable<void> finish(std::shared_ptr<MessengerState> state, OutboxEntry entry)
                 state->emit(events::MessagesChanged{**conversation});
             co_return;
         }
-        asio::steady_timer timer(state->executor, until_noted_again);
+        asio::steady_timer timer(state->executor, until_stored_again);
         co_await timer.async_wait(use_awaitable);
     }
 }
