@@ -611,6 +611,26 @@ CREATE TABLE fileOrigin (
 );
 )sql";
 
+/// The letters of notes have names. Those of older notes get theirs when they are read, which goes from one
+/// text to the next: what was sent to everybody, what others knew, and what the user made of it.
+constexpr const char* names_in_notes = R"sql(
+CREATE TABLE toldNote (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    conv TEXT NOT NULL,
+    text TEXT NOT NULL,
+    names TEXT
+);
+CREATE INDEX toldNote_on_conv ON toldNote(conv);
+INSERT INTO toldNote(conv, text) SELECT conv, common FROM sharedNote WHERE common <> '';
+INSERT INTO toldNote(conv, text) SELECT conv, known FROM sharedNote WHERE known <> common;
+ALTER TABLE sharedNote DROP COLUMN common;
+ALTER TABLE sharedNote DROP COLUMN known;
+ALTER TABLE sharedNote DROP COLUMN deleted;
+ALTER TABLE sharedNote ADD COLUMN names TEXT;
+ALTER TABLE sharedNote ADD COLUMN writer INTEGER;
+ALTER TABLE sharedNote ADD COLUMN written INTEGER NOT NULL DEFAULT 0;
+)sql";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -644,6 +664,7 @@ constexpr std::array steps{
     bases_of_group_changes,
     gaps_in_histories,
     origins_of_files,
+    names_in_notes,
 };
 
 } // namespace

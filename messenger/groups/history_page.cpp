@@ -131,7 +131,7 @@ sqlite::Result<void> keep_to_oneself(sqlite::Connection& db, ConversationRow& gr
     for (const auto& table : record_tables)
         TRY(db.run(fmt::format("UPDATE {} SET {} = NULL WHERE conv = ?", table.name, table.content[0]),
                    group.id));
-    for (const auto* table : {"sharedNote", "noteCopy", "deferred", "earlyRecord"})
+    for (const auto* table : {"sharedNote", "noteCopy", "toldNote", "deferred", "earlyRecord"})
         TRY(db.run(fmt::format("DELETE FROM {} WHERE conv = ?", table), group.id));
     return {};
 }

@@ -69,20 +69,11 @@ bool is_about_note(const json::Object& frame) {
     return frame.text("pad") && (type.starts_with("pad") || type == "error");
 }
 
-awaitable<void> take_frame(std::shared_ptr<MessengerState> state, json::Object frame) {
-    if (state->notes.is_late_answer(frame, state->net.session_nonce().value_or("")))
-        co_return;
-    const auto note = state->notes.find(*frame.text("pad"));
-    if (!note)
-        co_return;
-    const auto type = frame.text("t");
-    if (type == "pad")
-        note->mark_answered();
-    if (type == "pad" || type == "pad-people") { // Merging may take a while.
-        co_await on(state->workers, [&] { return note->on_frame(frame), true; });
-    } else {
+void take_frame(MessengerState& state, const json::Object& frame) {
+    if (state.notes.is_late_answer(frame, state.net.session_nonce().value_or("")))
+        return;
+    if (const auto note = state.notes.find(*frame.text("pad")))
         note->on_frame(frame);
-    }
 }
 
 } // namespace velmo::notes

@@ -1,6 +1,5 @@
 #pragma once
 #include "core/json.h"
-#include "messenger/engine/async.h"
 
 #include <map>
 #include <memory>
@@ -46,6 +45,6 @@ private:
 
 /// Whether a frame from the server is about a note. Pass such frames to take_frame().
 bool is_about_note(const json::Object& frame);
-awaitable<void> take_frame(std::shared_ptr<MessengerState> state, json::Object frame);
+void take_frame(MessengerState& state, const json::Object& frame);
 
 } // namespace velmo::notes

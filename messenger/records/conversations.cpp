@@ -178,6 +178,7 @@ sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversatio
         Rows{"todo", "conv = ?"},
         Rows{"sharedNote", "conv = ?"},
         Rows{"noteCopy", "conv = ?"},
+        Rows{"toldNote", "conv = ?"},
     };
     if (conversation.empty()) // an empty id stands for the user's private to-dos
         return {};

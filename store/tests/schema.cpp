@@ -40,8 +40,8 @@ TEST(Schema, MigratesEveryVersionToTheSameTables) {
     auto count = [&](std::string_view type) {
         return std::ranges::count_if(expected, [&](const auto& item) { return item.starts_with(type); });
     };
-    EXPECT_EQ(count("table "), 35);
-    EXPECT_EQ(count("index "), 34);
+    EXPECT_EQ(count("table "), 36);
+    EXPECT_EQ(count("index "), 35);
     EXPECT_EQ(count("trigger "), 5);
 
     for (std::size_t version = 1; version <= migrations().size(); ++version) {
