@@ -61,7 +61,7 @@ Events welcome(const json::Object& frame) {
 Events signal(const json::Object& frame, const Room& room, std::string_view peer) {
     const auto from = text(frame, "from");
     const auto data = frame.text("data");
-    if (!from || !data)
+    if (!from || !data || is_visitor(*from))
         return {};
     const auto opened = open_signal(room, *from, peer, *data);
     auto payload = opened ? read_signal_payload(*opened) : std::nullopt;

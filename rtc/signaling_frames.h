@@ -100,8 +100,9 @@ struct JoinOptions {
     std::optional<Secret<32>> place_key{};
 };
 
-/// The ids of people who only look whether anybody is in a room begin with this. They aren't reported. Older
-/// programs do notice them, but wait for their offer, since these ids sort last.
+/// The ids of people who only look whether anybody is in a room begin with this. They aren't reported, and
+/// nobody listens to them, or somebody could take part unseen. Older programs do notice them, but wait for
+/// their offer, since these ids sort last.
 constexpr std::string_view visitor_prefix = "ffffffff";
 
 /// The events in a frame from the server, in order. `peer` is our own id in the room.

@@ -154,7 +154,7 @@ Pairs pair_up(std::span<const Word> first, std::span<const Word> second, const D
             return word.is_break() || word.stands() != standing ? Kind() : Kind(0);
         });
     };
-    /// Those that only one side has deleted.
+    // Those that only one side has deleted.
     const auto known = [&](bool breaks) {
         pairing.pair_up(pairs, [breaks](const Word& word) {
             return word.is_break() == breaks && word.state != Word::New ? Kind(0) : Kind();

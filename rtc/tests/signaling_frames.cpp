@@ -1,5 +1,7 @@
 #include "rtc/signaling_frames.h"
 
+#include "rtc/signaling.h"
+
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
@@ -107,6 +109,11 @@ TEST(SignalingFrames, SignalsOpenForTheirRecipient) {
     EXPECT_TRUE(read_room_frame(frame, room, "cleo").empty());
     EXPECT_TRUE(read_room_frame(frame, Room::generate(false), "ben").empty());
     frame.set("data", seal_signal(room, "anna", "ben", "no payload"));
+    EXPECT_TRUE(read_room_frame(frame, room, "ben").empty());
+
+    const auto visitor = visitor_id();
+    frame = signal_frame(room, visitor, "ben", payload);
+    frame.set("from", visitor);
     EXPECT_TRUE(read_room_frame(frame, room, "ben").empty());
 }
 
