@@ -1,6 +1,6 @@
 #pragma once
 #include "core/identity.h"
-#include "rtc/signaling_frames.h"
+#include "rtc/room_state.h"
 #include "rtc/video.h"
 
 #include <cstdint>

@@ -3,6 +3,7 @@
 #include "core/room.h"
 #include "net/link_settings.h"
 #include "rtc/ongoing_call.h"
+#include "rtc/signaling_frames.h"
 
 #include <boost/asio/any_io_executor.hpp>
 

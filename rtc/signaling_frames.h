@@ -1,6 +1,7 @@
 #pragma once
 #include "core/json.h"
 #include "core/room.h"
+#include "rtc/room_state.h"
 #include "rtc/signal_payload.h"
 
 #include <functional>
@@ -15,15 +16,6 @@ struct RelayCredentials {
     std::string username;
     std::string credential;
     bool operator==(const RelayCredentials&) const = default;
-};
-
-/// The state of the connection to a room.
-enum class RoomState : std::uint8_t {
-    Connecting,
-    Joined,
-    Closed, ///< the last event, unless the connection was given up by its owner
-    Unauthorized,
-    Full,
 };
 
 namespace room_event {
