@@ -98,6 +98,28 @@ awaitable<void> look_now(std::shared_ptr<MessengerState> state, Offer call) {
     }
 }
 
+/// Offers a running call unless the user already knows that their group goes on with it, or with a later one.
+void offer_running(MessengerState& state, const Offer& call) {
+    const bool is_news = state.calls->with([&](Table& table) {
+        const auto known = table.of_groups.find(call.conversation);
+        if (known == table.of_groups.end())
+            return true;
+        // Several people may report the same call. Whoever started it knows the earliest time.
+        const auto& [id, since] = std::tie(known->second.id, known->second.since);
+        const auto at_once = state.calls->patience.at_once.count();
+        return id == call.id ? call.since < since : call.since >= since + at_once;
+    });
+    if (is_news)
+        offer_to_join(state, call);
+}
+
+awaitable<void> offer_later(std::shared_ptr<MessengerState> state, Offer call,
+                            std::chrono::milliseconds wait) {
+    co_await pause(state, wait);
+    if (!is_given_up(*state, call))
+        offer_running(*state, call);
+}
+
 } // namespace
 
 void offer_to_join(MessengerState& state, const Offer& call) {
@@ -114,16 +136,14 @@ void take_running(MessengerState& state, Offer call) {
     if (conversation_kind(call.conversation) != ChatKind::Group)
         return;
     call.outlives_caller = !call.room.server;
-    const bool is_news = state.calls->with([&](Table& table) {
-        const auto known = table.of_groups.find(call.conversation);
-        if (known == table.of_groups.end())
-            return true;
-        // Several people may report the same call. Whoever started it knows the earliest time.
-        const auto& [id, since] = std::tie(known->second.id, known->second.since);
-        return id == call.id ? call.since < since : call.since >= since;
-    });
-    if (is_news)
-        offer_to_join(state, call);
+    // A call that has only just begun may still ring here, or give way to another one that began at the same
+    // moment.
+    const auto at_once = state.calls->patience.at_once;
+    const auto age = std::chrono::milliseconds(now_ms() - call.since);
+    if (age < at_once)
+        state.spawn(offer_later(state.shared_from_this(), std::move(call), at_once - age));
+    else
+        offer_running(state, call);
 }
 
 void offer_return(MessengerState& state, const OwnCall& call) {

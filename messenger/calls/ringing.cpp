@@ -65,12 +65,6 @@ awaitable<void> miss_later(std::shared_ptr<MessengerState> state, std::string ca
     miss(*state, call);
 }
 
-/// Whether the caller has already given up.
-bool is_given_up(MessengerState& state, const Offer& offer) {
-    return state.calls->with(
-        [&](Table& table) { return std::ranges::count(table.over, std::pair(offer.id, offer.caller)) > 0; });
-}
-
 /// Whether the user is already talking in another call of the same group.
 bool is_talking_in(MessengerState& state, const Offer& offer) {
     return state.calls->with([&](Table& table) {
@@ -240,6 +234,11 @@ void take_offer(MessengerState& state, const Offer& offer) {
         state.emit(events::CallOffered{offer.id, offer.conversation, offer.caller, offer.video, offer.since});
         state.spawn(miss_later(state.shared_from_this(), offer.id, left));
     }
+}
+
+bool is_given_up(MessengerState& state, const Offer& offer) {
+    return state.calls->with(
+        [&](Table& table) { return std::ranges::count(table.over, std::pair(offer.id, offer.caller)) > 0; });
 }
 
 bool is_over(MessengerState& state, const std::string& call, const std::string& conversation) {

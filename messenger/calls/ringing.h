@@ -22,6 +22,8 @@ struct End {
     std::string reason; ///< "busy", "declined", "ended" or, from the last person in a group's call, "over"
 };
 void take_end(MessengerState& state, const End& end);
+/// Whether the caller has already given up.
+bool is_given_up(MessengerState& state, const Offer& offer);
 /// Whether the only other person in a conversation has declared that call over.
 bool is_over(MessengerState& state, const std::string& call, const std::string& conversation);
 

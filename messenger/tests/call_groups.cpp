@@ -1,11 +1,14 @@
 #include "core/ids.h"
 #include "messenger/calls/channels.h"
+#include "messenger/calls/group_calls.h"
 #include "messenger/calls/ringing.h"
 #include "messenger/contacts.h"
 #include "messenger/files.h"
 #include "messenger/tests/call_test.h"
 #include "messenger/tests/group_test.h"
 #include "messenger/transfers/transfers.h"
+
+#include <fmt/ranges.h>
 
 #include <fstream>
 
@@ -272,6 +275,7 @@ TEST_F(GroupCallsTest, WhoRestartsIsOfferedTheCall) {
         (*user)->state().net.stop();   // their program dies: nobody hears that they leave
         user->close();
         user->open();
+        (*user)->state().calls->patience.at_once = {};
         start(*user);
         ASSERT_TRUE(eventually([&] { return views::group_calls(*user).size() == 1; }));
         EXPECT_EQ(views::group_calls(*user).front().caller, ben.account());
@@ -296,6 +300,7 @@ TEST_F(GroupCallsTest, WhoRingsAGroupInACallIsOfferedThatOne) {
     ASSERT_TRUE(eventually([&] { return other_in_call(ada).account && other_in_call(ben).account; }));
     cleo->state().calls->with(
         [](calls::Table& table) { table.of_groups.clear(); }); // as if she didn't know about the call
+    cleo->state().calls->patience.at_once = {};
 
     ASSERT_TRUE(operations::start_call(cleo, group).wait());
     EXPECT_EQ(cleo.expect<events::CallEnded>([&](auto& end) { return end.call != call; }).reason,
@@ -323,6 +328,44 @@ TEST_F(GroupCallsTest, WhoJoinsLateIsntLuredIntoAnotherOne) {
                              .since = views::call(cleo)->started_at};
     calls::take_offer(cleo->state(), other);
     EXPECT_EQ(views::group_calls(cleo).at(0).id, call);
+}
+
+/// Whoever has just come online is also told about calls that are ringing already. All this can arrive in any
+/// order.
+TEST_F(GroupCallsTest, WhoHearsOfTwoThatBeganAtOnceIsRungForTheOneThatGoesOn) {
+    start_all();
+    const auto group = form_group({&ben, &cleo});
+    auto& state = cleo->state();
+    state.calls->patience.at_once = std::chrono::seconds(2);
+    const auto offer = [&](std::string id, const User& caller) {
+        return calls::Offer{.id = std::move(id),
+                            .conversation = group,
+                            .caller = caller.account(),
+                            .room = Room::generate(false),
+                            .since = now_ms()};
+    };
+    const auto first = offer("1", ada), second = offer("2", ben);
+    const std::array<std::function<void()>, 4> news{
+        [&] { calls::take_offer(state, first); }, [&] { calls::take_running(state, first); },
+        [&] { calls::take_offer(state, second); }, [&] { calls::take_running(state, second); }};
+    const auto expect_first = [&](const std::string& when) {
+        ASSERT_TRUE(views::ringing_call(cleo)) << when;
+        EXPECT_EQ(views::ringing_call(cleo)->id, first.id) << when;
+        ASSERT_EQ(views::group_calls(cleo).size(), 1) << when;
+        EXPECT_EQ(views::group_calls(cleo).front().id, first.id) << when;
+    };
+    std::array order{0, 1, 2, 3};
+    do {
+        state.calls->with([](calls::Table& table) {
+            table.ringing.reset();
+            table.of_groups.clear();
+        });
+        for (const auto which : order)
+            news[which]();
+        expect_first(fmt::format("{}", fmt::join(order, " ")));
+    } while (std::ranges::next_permutation(order).found);
+    std::this_thread::sleep_for(state.calls->patience.at_once);
+    expect_first("later");
 }
 
 TEST_F(GroupCallsTest, WhoStartedOneAndLeftItGetsBackIn) {
