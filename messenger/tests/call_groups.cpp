@@ -20,22 +20,6 @@ using Reason = events::CallEnded::Reason;
 struct GroupCallsTest : GroupTest {
     const TestDevices devices;
 
-    /// Waits for something that requires links between these people. On a very busy machine, a link can break
-    /// for good; then they all reconnect, as they would after losing the connection.
-    bool comes_over_links(const std::vector<User*>& users, const std::function<bool()>& condition) {
-        for (int attempt = 0; attempt < 3; ++attempt) {
-            if (eventually(condition))
-                return true;
-            for (const auto* user : users)
-                if (const auto call = views::call(*user)) {
-                    // Until the others are back, nobody may believe that the call is over.
-                    (*user)->state().calls->patience.alone = std::chrono::seconds(20);
-                    server->hooks().drop(call->own_peer, ServerHooks::Ending::Cut);
-                }
-        }
-        return eventually(condition);
-    }
-
     /// Whether exactly these people come to hear each other. On a busy machine this may not happen for all at
     /// once.
     bool talk(const std::vector<User*>& users) {
@@ -52,8 +36,9 @@ struct GroupCallsTest : GroupTest {
                        return heard.contains({user, member.peer});
                    });
         };
-        const bool all = comes_over_links(
-            users, [&] { return std::ranges::count_if(users, hears_all) == std::ssize(users); });
+        const bool all = comes_over_links(*server, {users.begin(), users.end()}, [&] {
+            return std::ranges::count_if(users, hears_all) == std::ssize(users);
+        });
         for (const auto* user : users)
             if (!all && !hears_all(user))
                 ADD_FAILURE() << user->account() << " is with "
@@ -157,7 +142,7 @@ TEST_F(GroupCallsTest, AllWhoEnterAVoiceChannelMeetInOneRoom) {
     // Somebody who is muted stays muted when others join.
     ASSERT_TRUE(operations::set_microphone(ada, false).wait());
     ASSERT_TRUE(operations::join_voice_channel(dan, group).wait());
-    ASSERT_TRUE(comes_over_links({&ada, &dan}, [&] { return hears(ada, 1); }));
+    ASSERT_TRUE(comes_over_links(*server, {&ada, &dan}, [&] { return hears(ada, 1); }));
     EXPECT_FALSE(views::call(ada)->mic);
 
     // Another call takes precedence.

@@ -4,6 +4,7 @@
 #include "messenger/calls/table.h"
 #include "messenger/tests/chat_test.h"
 #include "platform/sound/microphone.h"
+#include "server/server.h"
 
 #include <algorithm>
 
@@ -33,6 +34,23 @@ inline CallMember other_in_call(const User& user) {
 inline bool sees(const User& user, VideoKind kind) {
     const auto video = views::call_video(user, other_in_call(user).peer, kind);
     return video && video->newer_than(0, {});
+}
+
+/// Waits for something that requires links between these people. On a very busy machine, a link can break for
+/// good; then they all reconnect, as they would after losing the connection.
+inline bool comes_over_links(Server& server, const std::vector<const User*>& users,
+                             const std::function<bool()>& condition) {
+    for (int attempt = 0; attempt < 3; ++attempt) {
+        if (eventually(condition))
+            return true;
+        for (const auto* user : users)
+            if (const auto call = views::call(*user)) {
+                // Until the others are back, nobody may believe that the call is over.
+                (*user)->state().calls->patience.alone = std::chrono::seconds(20);
+                server.hooks().drop(call->own_peer, ServerHooks::Ending::Cut);
+            }
+    }
+    return eventually(condition);
 }
 
 } // namespace velmo

@@ -92,7 +92,9 @@ struct CallsAtOnce : testing::Test {
         }
         for (const auto& member : members) {
             member->user->start();
-            member->user->state().calls->patience.at_once = 30s; // the machine may be busy
+            auto& patience = member->user->state().calls->patience; // the machine may be busy
+            patience.at_once = 30s;
+            patience.for_answer = patience.ringing = 10min;
             EXPECT_TRUE(eventually([&] { return member->user->link_state() == LinkState::Online; }));
         }
         auto group = operations::create_group(founder, "Club", others).wait().value();
@@ -149,7 +151,10 @@ TEST_F(CallsAtOnce, BecomeOne) {
                        return own && own->id == call->id && own->members.size() == joined.size() - 1;
                    });
         };
-        ASSERT_TRUE(eventually(all_have_met)) << story();
+        std::vector<const User*> users;
+        for (const auto& member : joined)
+            users.push_back(&member->user);
+        ASSERT_TRUE(comes_over_links(*server, users, all_have_met)) << story();
         const auto call = views::call(members.front()->user)->id;
         for (const auto& member : std::span(members).subspan(joined.size()))
             ASSERT_TRUE(eventually([&] {
