@@ -325,6 +325,12 @@ void tell_running(MessengerState& state, const AccountId& account, bool wants_in
         send_now(state, account, envelope, "call");
 }
 
+void offer_to_newcomers(MessengerState& state, const std::vector<AccountId>& newcomers) {
+    for (const auto& account : newcomers)
+        if (state.presence.is_online(account))
+            tell_running(state, account);
+}
+
 std::optional<Offer> take_ringing(MessengerState& state, std::string_view call) {
     return state.calls->with([&](Table& table) {
         return table.ringing && table.ringing->id == call ? std::exchange(table.ringing, std::nullopt)

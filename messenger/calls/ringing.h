@@ -14,6 +14,9 @@ void take_offer(MessengerState& state, const Offer& offer);
 /// before their program was restarted. The person who started the call tells everybody, and the others only
 /// tell that person, unless somebody rings the group because they want in.
 void tell_running(MessengerState& state, const AccountId& account, bool wants_in = false);
+/// Does the same for people who have just been added to a group. Those who are offline hear of it when they
+/// come online.
+void offer_to_newcomers(MessengerState& state, const std::vector<AccountId>& newcomers);
 
 /// Somebody has announced that a call is over for them.
 struct End {

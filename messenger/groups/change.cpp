@@ -5,6 +5,7 @@
 #include "core/ids.h"
 #include "core/text.h"
 #include "messenger/calls/channels.h"
+#include "messenger/calls/ringing.h"
 #include "messenger/engine/outgoing.h"
 #include "messenger/engine/own_profile.h"
 #include "messenger/engine/presence_watch.h"
@@ -80,13 +81,10 @@ sqlite::Result<void> queue(MessengerState& state, sqlite::Connection& db, const 
     for (const auto& member : before)
         if (member.account != state.account())
             TRY(queue_envelope(db, member.account, b64url_decode(member.ik), record));
-    std::vector<AccountId> newcomers;
     for (const auto& member : *record.members)
-        if (!find(before, member.account)) {
+        if (!find(before, member.account))
             TRY(queue_envelope(db, member.account, b64url_decode(member.ik), for_newcomers));
-            newcomers.push_back(member.account);
-        }
-    return profile::introduce(state, db, newcomers);
+    return profile::introduce(state, db, newcomers(before, *record.members));
 }
 
 } // namespace
@@ -196,6 +194,7 @@ sqlite::Result<void> attach_photo(sqlite::Connection& db, Envelope& record) {
 namespace {
 
 Result<> make(MessengerState& state, const std::string& id, OwnChange own) {
+    std::vector<AccountId> added;
     const bool has_new_photo = TRY(state.store->write([&](sqlite::Connection& db) -> Result<bool> {
         auto group = TRY(outgoing::conversation(db, id));
         if (group.kind != ChatKind::Group)
@@ -216,6 +215,7 @@ Result<> make(MessengerState& state, const std::string& id, OwnChange own) {
         const bool has_new_photo = TRY(apply(state, db, group, before, record, state.account()));
         TRY(queue(state, db, before, record));
         TRY(tell_newcomers(state, db, group, before));
+        added = newcomers(before, *record.members);
         ++own.sent;
         state.own_group_changes.add(id, record.ts, own);
         state.own_group_changes.add_base(id, record.ts, *record.since);
@@ -224,6 +224,7 @@ Result<> make(MessengerState& state, const std::string& id, OwnChange own) {
     refresh_watch(state);
     outgoing::announce(state, id);
     calls::channels::shut_out_leavers(state);
+    calls::offer_to_newcomers(state, added);
     if (has_new_photo)
         state.emit(events::PhotoChanged{id});
     return {};

@@ -3,6 +3,7 @@
 #include "core/ids.h"
 #include "messenger/calls/channels.h"
 #include "messenger/calls/group_calls.h"
+#include "messenger/calls/ringing.h"
 #include "messenger/engine/own_profile.h"
 #include "messenger/engine/sending.h"
 #include "messenger/groups/answers.h"
@@ -117,14 +118,11 @@ void tell(const Incoming& in, const std::string& group, bool new_photo) {
     });
 }
 
-/// People who have just been added to the group may see the user's photo.
+/// People who have just been added to the group may see the user's photo, and join its call.
 void greet_newcomers(const Incoming& in, const Roster& before, const Roster& after) {
-    std::vector<AccountId> newcomers;
-    for (const auto& member : after)
-        if (!groups::find(before, member.account))
-            newcomers.push_back(member.account);
-    in.after.then([newcomers = std::move(newcomers)](MessengerState& state) {
+    in.after.then([newcomers = groups::newcomers(before, after)](MessengerState& state) {
         profile::introduce_later(state, newcomers);
+        calls::offer_to_newcomers(state, newcomers);
     });
 }
 
@@ -188,8 +186,10 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
     if (!invites && known) // others may have joined while the user was out
         TRY(groups::tell_newcomers(in.state, in.db, group, before));
     tell(in, id, new_photo);
-    if (!invites)
+    if (!invites) {
         in.after.then([id](MessengerState& state) { state.history.catch_up(state, id); });
+        TRY(early::process(in));
+    }
     return true;
 }
 

@@ -81,6 +81,14 @@ const Member* owner_of(const Roster& roster) {
     return found == roster.end() ? nullptr : &*found;
 }
 
+std::vector<AccountId> newcomers(const Roster& before, const Roster& after) {
+    std::vector<AccountId> accounts;
+    for (const auto& member : after)
+        if (!find(before, member.account))
+            accounts.push_back(member.account);
+    return accounts;
+}
+
 bool has_roles(const Roster& roster) {
     return std::ranges::any_of(roster, [](auto role) { return role != GroupRole::Member; }, role_of);
 }

@@ -22,6 +22,8 @@ GroupRole role_of(const Member& member);
 /// Returns null if the account isn't in the roster.
 const Member* find(const Roster& roster, std::string_view account);
 const Member* owner_of(const Roster& roster);
+/// Who is only in the new roster.
+std::vector<AccountId> newcomers(const Roster& before, const Roster& after);
 /// If nobody has a role, everybody may change everything.
 bool has_roles(const Roster& roster);
 /// Whether a member may change the title, the settings and the members without a role.

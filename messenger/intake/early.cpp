@@ -2,6 +2,7 @@
 
 #include "core/envelope.h"
 #include "core/ids.h"
+#include "messenger/engine/sending.h"
 #include "messenger/intake/access.h"
 #include "messenger/intake/deferred.h"
 #include "messenger/intake/message_intake.h"
@@ -20,15 +21,25 @@ sqlite::Result<bool> has_room(sqlite::Connection& db, const Arrival& arrival) {
     return arrival.content.size() <= largest && all < most && of_sender < most_of_a_sender;
 }
 
+/// Whether this is about a call that a group is already in. After a restart, it may have ended long ago.
+bool offers_running_call(const Arrival& arrival) {
+    return arrival.envelope->type == EnvelopeType::Call && arrival.envelope->since && !arrival.kept;
+}
+
 } // namespace
 
 sqlite::Result<bool> is_early(sqlite::Connection& db, const Arrival& arrival) {
     const auto& envelope = arrival.envelope;
-    if (arrival.kind != "msg" || !envelope || !envelope->conv || envelope->type == EnvelopeType::Conv ||
+    if (!envelope || !envelope->conv || envelope->type == EnvelopeType::Conv ||
         conversation_kind(*envelope->conv) != ChatKind::Group || !incoming::handler_of(envelope->type))
         return false;
+    const bool offers_call = offers_running_call(arrival);
+    if (arrival.kind != "msg" && !offers_call)
+        return false;
     const auto group = TRY(ConversationRow::get(db, *envelope->conv));
-    return group && !group->left && !group->invite && !TRY(is_member(db, group->id, arrival.sender));
+    if (!group || group->left) // strangers can't know that the user is being added
+        return offers_call && TRY(identity_key(db, arrival.sender));
+    return !group->invite && !TRY(is_member(db, group->id, arrival.sender));
 }
 
 sqlite::Result<void> keep(sqlite::Connection& db, const Arrival& arrival) {

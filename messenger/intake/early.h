@@ -4,7 +4,8 @@
 
 /// A new member's first message can overtake the record that adds them to a group. Messages to one of the
 /// user's groups from somebody outside therefore wait for the next record, which shows whether they belong
-/// there.
+/// there. If the user is the new member, that record can also be overtaken by the news that the group is in a
+/// call.
 namespace velmo::early {
 
 sqlite::Result<bool> is_early(sqlite::Connection& db, const Arrival& arrival);

@@ -275,6 +275,31 @@ TEST_F(GroupCallsTest, WhoRestartsIsOfferedTheCall) {
         EXPECT_TRUE(eventually([&] { return views::group_calls(*user).empty(); }));
 }
 
+TEST_F(GroupCallsTest, WhoIsAddedToAGroupIsOfferedItsCall) {
+    introduce(ben, dan);
+    start_all();
+    ASSERT_TRUE(eventually([&] { return ben->state().presence.is_online(dan.account()); }));
+    const auto group = form_group({&ben});
+    for (const auto& [beginner, newcomer] : {std::pair(&ada, &cleo), std::pair(&ben, &dan)}) {
+        const auto is_offered = [&] {
+            const auto offered = views::group_calls(*newcomer);
+            return offered.size() == 1 && offered.front().caller == beginner->account();
+        };
+        (*newcomer)->state().calls->patience.at_once = {};
+        ASSERT_TRUE(operations::start_call(*beginner, group).wait());
+        ASSERT_TRUE(operations::add_members(ada, group, {newcomer->account()}).wait());
+        EXPECT_TRUE(eventually(is_offered));
+        newcomer->close();
+        newcomer->open();
+        (*newcomer)->state().calls->patience.at_once = {};
+        start(*newcomer);
+        EXPECT_TRUE(eventually(is_offered));
+        EXPECT_FALSE(views::ringing_call(*newcomer));
+        ASSERT_TRUE(operations::leave_call(*beginner).wait());
+        EXPECT_TRUE(eventually([&] { return views::group_calls(*newcomer).empty(); }));
+    }
+}
+
 TEST_F(GroupCallsTest, WhoRingsAGroupInACallIsOfferedThatOne) {
     start_all();
     const auto group = form_group({&ben, &cleo});

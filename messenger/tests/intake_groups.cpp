@@ -1,6 +1,8 @@
 #include "core/base64url.h"
 #include "core/contact_link.h"
 #include "core/envelope.h"
+#include "core/room.h"
+#include "messenger/calls.h"
 #include "messenger/chats.h"
 #include "messenger/contacts.h"
 #include "messenger/engine/sending.h"
@@ -511,6 +513,28 @@ TEST_F(GroupIntakeTest, ATextThatOvertakesItsAuthorWaitsForThem) {
     EXPECT_EQ(count("deferred"), 21);
     receive(ben, record({&ben, &eve}));
     EXPECT_THAT(texts(), ElementsAre("Hello"));
+    EXPECT_EQ(count("deferred"), 0);
+}
+
+TEST_F(GroupIntakeTest, ACallThatOvertakesTheUsersAdditionWaitsForIt) {
+    auto call = Envelope::make(EnvelopeType::Call);
+    call.conv = "g:new";
+    call.room = Room::generate(false).link();
+    call.since = now_ms() - 60'000;
+    auto addition = record({&ben});
+    addition.conv = call.conv;
+    receive(ben, call, "call");
+    EXPECT_THAT(views::group_calls(ada), IsEmpty());
+    receive(ben, addition);
+    EXPECT_THAT(views::group_calls(ada), SizeIs(1));
+
+    // Strangers can't fill the user's disk, and after a restart the call may be over.
+    call.conv = "g:newer";
+    receive(eve, call, "call");
+    EXPECT_EQ(count("deferred"), 0);
+    receive(ben, call, "call");
+    EXPECT_EQ(count("deferred"), 1);
+    take_kept();
     EXPECT_EQ(count("deferred"), 0);
 }
 
