@@ -126,8 +126,47 @@ void greet_newcomers(const Incoming& in, const Roster& before, const Roster& aft
     });
 }
 
-/// Somebody lists the user in a group that they aren't in. From a contact this takes effect immediately, from
-/// others it is an invitation.
+/// Whether the user knows of something later about a group that they aren't in, such as their own departure.
+sqlite::Result<bool> is_outdated(const Incoming& in, const std::optional<ConversationRow>& known,
+                                 const Envelope& record) {
+    const auto gone = TRY(gone_chats::find(in.db, *record.conv));
+    return record.ts <=
+           std::max(gone ? gone->ts : 0, known ? conversations::credible_time(known->roster_ts) : 0);
+}
+
+/// Contacts bring the user into a group immediately. Others can only invite them.
+sqlite::Result<bool> is_invitation(const Incoming& in, const std::optional<ConversationRow>& known,
+                                   const Roster& before) {
+    const auto gone = TRY(gone_chats::find(in.db, *in.envelope.conv));
+    const bool has_left = gone && gone->left_at;
+    if (known && !has_left && is_back_at_once(*known, before, in.sender))
+        return false;
+    const auto contact = TRY(ContactRow::get(in.db, in.sender));
+    return !contact || contact->state != ContactState::Active || (!known && TRY(has_many_new_groups(in)));
+}
+
+/// Stores a group in which the user is new, as the record describes it. Returns true if it has a new photo.
+sqlite::Result<bool> store_as_told(const Incoming& in, ConversationRow& group, const Envelope& record) {
+    TRY(gone_chats::restore(in.db, group));
+    group.left = false;
+    if (record.title)
+        group.title = record.title;
+    group.timer = std::clamp<std::int64_t>(record.timer.value_or(0), 0, longest_timer);
+    group.history = record.history.value_or(true);
+    group.joined_at = now_ms();
+    groups::take_own_place(group, *groups::find(*record.members, in.own()));
+    group.roster_ts = record.ts;
+    group.roster_since = record.since;
+    group.heard_ts = std::max(group.heard_ts, record.ts);
+    group.hist_done = false;
+    TRY(groups::mark_arrived(in.db, group, *group.joined_at));
+    const bool new_photo = TRY(groups::take_photo(in.db, group, record));
+    TRY(group.upsert(in.db));
+    TRY(groups::store(in.state, in.db, group, *record.members, groups::Keys::AsTold));
+    return new_photo;
+}
+
+/// Somebody lists the user in a group that they aren't in.
 sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> known, const Envelope& record) {
     const auto& id = *record.conv;
     const auto& members = *record.members;
@@ -145,16 +184,10 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
         in.after.then([](MessengerState& state) { state.wake_answers(); });
         return false;
     }
-    const auto gone = TRY(gone_chats::find(in.db, id));
-    if (record.ts <=
-        std::max(gone ? gone->ts : 0, known ? conversations::credible_time(known->roster_ts) : 0))
+    if (TRY(is_outdated(in, known, record)))
         return false;
-    const auto contact = TRY(ContactRow::get(in.db, in.sender));
     const auto before = known ? TRY(groups::load(in.state, in.db, *known)) : Roster();
-    const bool has_left = gone && gone->left_at;
-    const bool is_back = known && !has_left && is_back_at_once(*known, before, in.sender);
-    const bool invites = !is_back && (!contact || contact->state != ContactState::Active ||
-                                      (!known && TRY(has_many_new_groups(in))));
+    const bool invites = TRY(is_invitation(in, known, before));
     if (invites && !(known && known->invite) && !TRY(invitation_fits(in)))
         return false;
 
@@ -162,34 +195,19 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
     if (is_closed)
         TRY(groups::keep_to_oneself(in.db, *known));
     auto group = known.value_or(ConversationRow::make(id, ChatKind::Group, std::nullopt, now_ms()));
-    TRY(gone_chats::restore(in.db, group));
-    group.left = false;
     group.invite = invites;
     group.invited_by = invites ? std::optional(in.sender) : std::nullopt;
-    if (record.title)
-        group.title = record.title;
-    group.timer = std::clamp<std::int64_t>(record.timer.value_or(0), 0, longest_timer);
-    group.history = record.history.value_or(true);
-    group.joined_at = now_ms();
-    groups::take_own_place(group, *self);
-    group.roster_ts = record.ts;
-    group.roster_since = record.since;
-    group.heard_ts = std::max(group.heard_ts, record.ts);
-    group.hist_done = false;
-    TRY(groups::mark_arrived(in.db, group, *group.joined_at));
-    const bool new_photo = TRY(groups::take_photo(in.db, group, record)) || is_closed;
-    TRY(group.upsert(in.db));
-    TRY(groups::store(in.state, in.db, group, members, groups::Keys::AsTold));
+    const bool new_photo = TRY(store_as_told(in, group, record)) || is_closed;
     TRY(conversations::add_system_message(in.db, id, fmt::format("{} added you", TRY(name_of(in, members)))));
-    if (!invites)
-        greet_newcomers(in, {}, members);
-    if (!invites && known) // others may have joined while the user was out
-        TRY(groups::tell_newcomers(in.state, in.db, group, before));
     tell(in, id, new_photo);
-    if (!invites) {
-        in.after.then([id](MessengerState& state) { state.history.catch_up(state, id); });
-        TRY(early::process(in));
-    }
+    if (invites)
+        return true;
+
+    greet_newcomers(in, {}, members);
+    if (known) // others may have joined while the user was out
+        TRY(groups::tell_newcomers(in.state, in.db, group, before));
+    in.after.then([id](MessengerState& state) { state.history.catch_up(state, id); });
+    TRY(early::process(in));
     return true;
 }
 
