@@ -20,7 +20,7 @@ Rectangle {
         else if (event.key === Qt.Key_Backspace || event.key === Qt.Key_Delete)
             screen.deleteDigit();
         else if (event.text !== "")
-            screen.type(event.text);
+            screen.type(event.text, event.nativeScanCode);
         else
             event.accepted = false;
     }

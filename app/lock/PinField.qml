@@ -60,7 +60,7 @@ Column {
                 selected ? field.clearSelected() : field.typed.erase();
             } else if (event.text >= " " && !(event.modifiers & Qt.ControlModifier)) {
                 field.clearSelected();
-                field.typed.type(event.text);
+                field.typed.type(event.text, event.nativeScanCode);
             } else {
                 event.accepted = false;
             }

@@ -1,6 +1,6 @@
 #include "app/lock/lock_screen.h"
 
-#include "app/locale/texts.h"
+#include "app/lock/pin_keys.h"
 #include "app/model/report.h"
 #include "core/log.h"
 
@@ -85,8 +85,8 @@ void LockScreen::take_presence(bool was_there) {
     Q_EMIT changed();
 }
 
-void LockScreen::type(const QString& text) {
-    for (const QChar character : in_ascii_digits(text)) {
+void LockScreen::type(const QString& text, quint32 scan_code) {
+    for (const QChar character : typed_into_pin(text, scan_code)) {
         if (!is_ready() || character < '0' || character > '9' || m_digits == pin_length)
             continue;
         m_pin.writable()[m_digits++] = std::uint8_t(character.unicode());

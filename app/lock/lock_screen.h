@@ -41,8 +41,9 @@ public:
     /// The desktop's own lock screen is active, or the PC is asleep.
     void set_away(bool away);
 
-    /// Accepts the digits in a text one by one. The sixth starts the check.
-    Q_INVOKABLE void type(const QString& text);
+    /// Accepts the digits in a text one by one. The sixth starts the check. For the scan code, see
+    /// typed_into_pin().
+    Q_INVOKABLE void type(const QString& text, quint32 scan_code = 0);
     Q_INVOKABLE void deleteDigit();
     /// Starts the check once there are six digits.
     Q_INVOKABLE void submit();

@@ -1,6 +1,6 @@
 #include "app/lock/pin_form.h"
 
-#include "app/locale/texts.h"
+#include "app/lock/pin_keys.h"
 #include "app/model/report.h"
 
 #include <QClipboard>
@@ -35,9 +35,9 @@ QString text_of(Confirmation confirmation) {
 
 } // namespace
 
-void TypedPin::type(const QString& text) {
+void TypedPin::type(const QString& text, quint32 scan_code) {
     bool has_others = false;
-    for (const QChar character : in_ascii_digits(text)) {
+    for (const QChar character : typed_into_pin(text, scan_code)) {
         if (character < '0' || character > '9')
             has_others |= !character.isSpace();
         else if (m_length < int(m_characters.size()))

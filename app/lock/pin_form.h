@@ -16,8 +16,9 @@ public:
     using QObject::QObject;
 
     int length() const { return m_length; }
-    /// Takes only digits and, like the lock screen, no more than a PIN has.
-    Q_INVOKABLE void type(const QString& text);
+    /// Takes only digits and, like the lock screen, no more than a PIN has. For the scan code, see
+    /// typed_into_pin().
+    Q_INVOKABLE void type(const QString& text, quint32 scan_code = 0);
     Q_INVOKABLE void paste();
     Q_INVOKABLE void erase(); ///< the last character
     Q_INVOKABLE void clear();
@@ -27,7 +28,7 @@ public:
 
 Q_SIGNALS:
     void changed();
-    /// Something else than digits was typed. French keyboards need the Shift key for digits.
+    /// Something else than digits was typed.
     void refused();
 
 private:

@@ -111,6 +111,24 @@ TEST(LockScreen, TakesAPinByKeysAndPointer) {
     EXPECT_EQ(account.app().my_name(), "Ada");
 }
 
+TEST(LockScreen, TakesKeysThatTypeDigitsOnlyWithShift) {
+    Account account;
+    account.set_pin(pin);
+    account.open();
+    Stage stage = account.show();
+    stage.hand().type("a");
+    const std::pair<const char*, quint32> french_keys[] = {{"&", 10}, {"\"", 12}, {"(", 14},
+                                                           {"è", 16}, {"q", 38},  {"ç", 18}};
+    for (const auto& [text, scan_code] : french_keys) {
+        QKeyEvent key(QEvent::KeyPress, Qt::Key_unknown, Qt::NoModifier, scan_code, 0, 0, text);
+        QCoreApplication::sendEvent(&stage.window(), &key);
+    }
+    // Some keyboards have the digits in another order.
+    QKeyEvent key(QEvent::KeyPress, Qt::Key_0, Qt::ShiftModifier, 16, 0, 0, "0");
+    QCoreApplication::sendEvent(&stage.window(), &key);
+    stage.wait_until([&] { return account.shell().home() != nullptr; });
+}
+
 TEST(LockScreen, WrongPinsCauseDelays) {
     Account account;
     account.set_pin(pin);
