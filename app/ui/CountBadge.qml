@@ -15,7 +15,10 @@ Pill {
 
     Label {
         id: number
-        anchors.centerIn: parent
+        anchors.horizontalCenter: parent.horizontalCenter
+        // Centres the digits, which are 8 pixels high. Their line has more room below them than above.
+        anchors.baseline: parent.verticalCenter
+        anchors.baselineOffset: 4
         text: badge.count <= badge.most ? badge.count : badge.most + "+"
         color: badge.textColor
         font.pixelSize: Theme.Small
