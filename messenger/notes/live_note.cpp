@@ -5,9 +5,7 @@
 #include "messenger/engine/sending.h"
 #include "messenger/notes/copies.h"
 #include "messenger/notes/live_notes.h"
-#include "messenger/notes/merge.h"
 #include "messenger/notes/stored_note.h"
-#include "messenger/records/conversations.h"
 #include "messenger/records/names.h"
 
 #include <boost/asio/this_coro.hpp>
@@ -21,8 +19,9 @@ namespace {
 constexpr auto pause_before_saving = std::chrono::milliseconds(800);
 /// After this many checks, the text is stored even if the user is still typing.
 constexpr int most_pauses = 5;
-/// Somebody who types without a pause mustn't keep a copy from being merged.
-constexpr int most_merges = 3;
+constexpr std::chrono::seconds pause_before_joining(3);
+/// Others get a copy of what the user writes after this pause if they can't see it live.
+constexpr std::chrono::seconds pause_before_telling(3);
 
 std::uint32_t colour_of(std::string_view account) {
     constexpr std::array<std::uint32_t, 10> colours{0x1f6feb, 0x8250df, 0xbf3989, 0xcf222e, 0xbc4c00,
@@ -48,20 +47,19 @@ Envelope empty_copy(MessengerState& state, std::string_view conversation) {
 } // namespace
 
 LiveNote::LiveNote(const std::shared_ptr<MessengerState>& state, std::string conversation, std::string pad)
-    : conversation(std::move(conversation)), pad(std::move(pad)), m_state(state),
-      m_session(this->pad, {}, {}) {}
+    : conversation(std::move(conversation)), pad(std::move(pad)), m_state(state), m_session(this->pad, {}) {}
 
 Result<> LiveNote::load() {
     const auto state = m_state.lock();
     if (m_is_loaded || !state)
         return {};
-    std::lock_guard merging(m_merging);
+    std::lock_guard storing(m_storing);
     if (m_is_loaded)
         return {};
-    m_stored = TRY(state->store->read([&](sqlite::Connection& db) { return notes::load(db, conversation); }));
+    auto note =
+        TRY(state->store->read([&](sqlite::Connection& db) { return notes::load(db, conversation); }));
     std::lock_guard lock(m_lock);
-    m_session = Session(pad, m_stored.text, m_stored.known);
-    m_session.set_unsent(m_stored.unsent);
+    m_session = Session(pad, std::move(note));
     m_is_loaded = true;
     return {};
 }
@@ -69,6 +67,22 @@ Result<> LiveNote::load() {
 void LiveNote::show() {
     ++m_windows;
     join();
+    if (const auto state = m_state.lock())
+        at_once(*state,
+                [note = shared_from_this()](MessengerState& state) { return note->take_name(state); });
+}
+
+Result<> LiveNote::take_name(MessengerState& state) {
+    std::lock_guard storing(m_storing);
+    if (m_windows == 0)
+        return {};
+    const auto next =
+        TRY(state.store->write([&](sqlite::Connection& db) { return take_next_name(db, conversation); }));
+    std::lock_guard lock(m_lock);
+    if (next)
+        m_session.set_next_name(*next);
+    m_has_name = true;
+    return {};
 }
 
 void LiveNote::join() {
@@ -83,13 +97,7 @@ void LiveNote::join() {
 
 void LiveNote::join(MessengerState& state) {
     m_joined_in = session_of(state);
-    m_awaits_answer = true;
     state.net.send(m_session.join());
-}
-
-void LiveNote::mark_answered() {
-    std::lock_guard lock(m_lock);
-    m_awaits_answer = false;
 }
 
 void LiveNote::disconnect() {
@@ -108,99 +116,34 @@ void LiveNote::on_frame(const json::Object& frame) {
     const auto state = m_state.lock();
     if (!state)
         return;
-    const auto arrived = arrival(frame);
-    if (frame.text("t") == "pad-people") {
-        std::lock_guard merging(m_merging);
-        std::unique_lock lock(m_lock);
-        learn(lock); // what the people who were there until now know
-        const auto outcome = m_session.on_frame(frame, state->account());
-        learn(lock); // and who are there now
-        return follow(*state, outcome, std::move(lock));
-    }
-    if (!arrived) {
-        std::unique_lock lock(m_lock);
-        auto outcome = m_session.on_frame(frame, state->account());
-        if (const auto meeting = std::move(outcome.meeting)) {
-            lock.unlock();
-            const auto merged = merge(*meeting);
-            lock.lock();
-            outcome = m_session.settle(*meeting, merged);
-        }
-        return follow(*state, outcome, std::move(lock));
-    }
-    std::lock_guard merging(m_merging);
-    if (const auto merged = merge_copies(*state); !merged)
-        log::warn("velmo_messenger::notes", "can't read copies of a note: {}", merged.error().message());
     std::unique_lock lock(m_lock);
-    learn(lock); // what the last visit there left
-    // Merges without the lock, since two long texts take longer than the window can wait for it.
-    const auto versions = m_session.versions(*arrived);
-    lock.unlock();
-    const auto merged = merge(versions, *arrived);
-    lock.lock();
-    follow(*state, m_session.load(versions, *arrived, merged, state->account()), std::move(lock));
+    follow(*state, m_session.on_frame(frame, state->account()), std::move(lock));
 }
 
 bool LiveNote::take_copies() {
     const auto state = m_state.lock();
     if (!state)
         return false;
-    std::lock_guard merging(m_merging);
     auto taken = merge_copies(*state);
     if (taken)
         taken = save(*state, Others::HearLater);
     if (!taken)
         log::warn("velmo_messenger::notes", "can't take in copies of a note: {}", taken.error().message());
-    return m_stored.unsent;
+    std::lock_guard lock(m_lock);
+    return m_session.note().unsent;
 }
 
 Result<> LiveNote::merge_copies(MessengerState& state) {
-    const auto copies =
-        TRY(state.store->read([&](sqlite::Connection& db) { return waiting_copies(db, conversation); }));
-    for (const auto& [row, copy] : copies) {
+    std::lock_guard storing(m_storing);
+    for (const auto& [row, copy] :
+         TRY(state.store->read([&](sqlite::Connection& db) { return waiting_copies(db, conversation); }))) {
         if (std::ranges::find(m_taken, row) != m_taken.end())
             continue;
-        StoredNote before, merged;
-        TextOp change;
-        std::unique_lock lock(m_lock);
-        // If others write meanwhile, merges again: these may be the same words, and would stand there twice.
-        for (int merges = 0; merges == 0 || (merges < most_merges && m_session.text() != before.text);
-             ++merges) {
-            lock.unlock();
-            before = now();
-            merged = with_copy(before, copy);
-            change = diff(before.text, merged.text);
-            lock.lock();
-        }
-        const auto outcome = m_session.take_in(before.text, std::move(change));
-        m_session.set_known(merged.known);
-        m_session.set_unsent(merged.unsent || m_session.text() != merged.text);
-        m_stored.common = merged.common;
-        m_stored.updated_at = merged.updated_at;
         m_taken.push_back(row);
-        follow(state, outcome, std::move(lock));
+        std::unique_lock lock(m_lock);
+        follow(state, m_session.take_copy(copy), std::move(lock));
     }
     return {};
-}
-
-void LiveNote::learn(std::unique_lock<std::mutex>& lock) {
-    if (auto lesson = m_session.lesson()) {
-        lock.unlock();
-        lesson->work_out();
-        forget_oldest(*lesson, m_stored.common);
-        lock.lock();
-        m_session.learn(std::move(*lesson));
-    }
-}
-
-StoredNote LiveNote::now() {
-    std::unique_lock lock(m_lock);
-    learn(lock);
-    return {.text = m_session.text(),
-            .known = m_session.known(),
-            .common = m_stored.common,
-            .updated_at = m_stored.updated_at,
-            .unsent = m_session.unsent()};
 }
 
 void LiveNote::hide() {
@@ -210,10 +153,11 @@ void LiveNote::hide() {
         // The server counts us as present even before we get its answer.
         const bool is_asking = m_session.joining();
         const auto session = session_of(*state);
-        if (is_asking && m_awaits_answer && session && session == m_joined_in)
+        if (is_asking && session && session == m_joined_in)
             state->notes.expect_late_answer(pad, *session);
-        if (m_session.leave() || is_asking)
+        if (is_asking || m_session.connected())
             state->net.send({{"t", "pad-leave"}, {"pad", pad}});
+        m_session.disconnect();
     }
     leave();
 }
@@ -222,15 +166,12 @@ void LiveNote::leave() {
     const auto state = m_state.lock();
     if (!state)
         return;
-    state->notes.close(*this);
-    const auto others = m_windows == 0 ? Others::Hear : Others::HearLater;
+    const auto others = m_windows == 0 || by_copies() ? Others::Hear : Others::HearLater;
     at_once(*state, [note = shared_from_this(), others](MessengerState& state) -> Result<> {
-        std::lock_guard merging(note->m_merging);
         TRY(note->save(state, others));
         // If the link came up meanwhile, whoever sends what was written offline looked too early.
-        if (note->m_stored.unsent)
-            TRY(note->save(state, others));
-        state.notes.remove(*note);
+        TRY(note->save(state, others));
+        state.notes.close(*note);
         state.wake_outbox();
         return {};
     });
@@ -257,6 +198,7 @@ Result<> LiveNote::edit(const TextOp& typed) {
         send(*state, frames);
         if (m_session.too_long() && m_session.text().size() <= OpenNote::longest)
             join(*state);
+        m_is_stored = false;
     }
     save_soon(*state);
     return {};
@@ -282,9 +224,9 @@ bool LiveNote::connected() const {
     return m_session.connected();
 }
 
-bool LiveNote::is_first() const {
+bool LiveNote::by_copies() const {
     std::lock_guard lock(m_lock);
-    return m_session.is_first();
+    return m_session.is_apart();
 }
 
 bool LiveNote::too_long() const {
@@ -325,11 +267,10 @@ void LiveNote::follow(MessengerState& state, const Session::Outcome& outcome,
     send(state, outcome.frames);
     if (outcome.join == Join::Now)
         join(state);
-    if (!outcome.newcomers.empty() && m_session.unsent())
-        tell(state, outcome.newcomers);
+    m_is_stored = m_is_stored && !outcome.text;
     lock.unlock();
-    if ((outcome.join == Join::Soon || outcome.join == Join::Later) && !m_joining.exchange(true))
-        state.spawn(join_later(weak_from_this(), std::chrono::seconds(outcome.join == Join::Soon ? 1 : 3)));
+    if (outcome.join == Join::Later && !m_joining.exchange(true))
+        state.spawn(join_later(weak_from_this()));
     if (outcome.text) {
         state.emit(events::NoteEdit{conversation});
         save_soon(state);
@@ -341,25 +282,6 @@ void LiveNote::follow(MessengerState& state, const Session::Outcome& outcome,
 void LiveNote::send(MessengerState& state, const Session::Frames& frames) const {
     for (const auto& frame : frames)
         state.net.send(frame);
-}
-
-void LiveNote::tell(MessengerState& state, const std::vector<AccountId>& newcomers) const {
-    in_turn(
-        state,
-        [conversation = conversation, newcomers,
-         note = StoredNote{.text = m_session.text(), .known = m_session.known(), .common = m_stored.common}](
-            MessengerState& state) -> Result<> {
-            const auto copy = copy_for_newcomer(empty_copy(state, conversation), note);
-            TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
-                for (const auto& newcomer : newcomers) // The server could name anybody.
-                    if (TRY(is_recipient(db, conversation, newcomer)) &&
-                        !TRY(awaits_copy(db, conversation, newcomer)))
-                        TRY(queue_copy(db, {newcomer}, copy));
-                return {};
-            }));
-            state.wake_outbox();
-            return {};
-        });
 }
 
 /// Saves the text once nobody has typed for a moment, not with every key press.
@@ -392,13 +314,26 @@ awaitable<void> LiveNote::save_after_pause(std::weak_ptr<LiveNote> weak) {
     }
     if (state->notes.find(note->pad) != note)
         co_return;
-    std::lock_guard merging(note->m_merging);
     if (const auto saved = note->save(*state, Others::HearLater); !saved)
         log::warn("velmo_messenger::notes", "can't keep a note: {}", saved.error().message());
+    if (note->by_copies())
+        state->spawn(tell_after_pause(weak, note->m_changes));
 }
 
-awaitable<void> LiveNote::join_later(std::weak_ptr<LiveNote> weak, std::chrono::seconds pause) {
-    asio::steady_timer timer(co_await asio::this_coro::executor, pause);
+awaitable<void> LiveNote::tell_after_pause(std::weak_ptr<LiveNote> weak, std::uint64_t changes) {
+    asio::steady_timer timer(co_await asio::this_coro::executor, pause_before_telling);
+    co_await timer.async_wait(use_awaitable);
+    const auto note = weak.lock();
+    const auto state = note ? note->m_state.lock() : nullptr;
+    if (!state || changes != note->m_changes || state->notes.find(note->pad) != note)
+        co_return;
+    if (const auto told = note->save(*state, Others::Hear); !told)
+        log::warn("velmo_messenger::notes", "can't tell others of a note: {}", told.error().message());
+    state->wake_outbox();
+}
+
+awaitable<void> LiveNote::join_later(std::weak_ptr<LiveNote> weak) {
+    asio::steady_timer timer(co_await asio::this_coro::executor, pause_before_joining);
     co_await timer.async_wait(use_awaitable);
     const auto note = weak.lock();
     if (!note)
@@ -410,16 +345,20 @@ awaitable<void> LiveNote::join_later(std::weak_ptr<LiveNote> weak, std::chrono::
 }
 
 Result<> LiveNote::save(MessengerState& state, Others others) {
-    auto note = now();
-    const bool publishes = others == Others::Hear && note.unsent && session_of(state);
-    if (note == m_stored && !publishes && m_taken.empty())
+    std::lock_guard storing(m_storing);
+    std::unique_lock lock(m_lock);
+    const bool publishes = others == Others::Hear && m_session.note().unsent && session_of(state);
+    const bool gives_up_name = others == Others::Hear && m_windows == 0 && m_has_name;
+    if (m_is_stored && !publishes && !gives_up_name && m_taken.empty())
         return {};
-    if (publishes) {
-        std::lock_guard lock(m_lock);
-        m_session.set_unsent(m_session.text() != note.text);
-    }
     const auto copy =
-        publishes ? std::optional(publish(empty_copy(state, conversation), note)) : std::nullopt;
+        publishes ? std::optional(m_session.publish(empty_copy(state, conversation))) : std::nullopt;
+    const auto next = gives_up_name ? std::optional(m_session.give_up_next_name()) : std::nullopt;
+    const auto note = m_session.note();
+    m_has_name = m_has_name && !gives_up_name;
+    m_is_stored = true;
+    lock.unlock();
+
     const auto saved = state.store->write([&](sqlite::Connection& db) -> Result<> {
         const auto chat = TRY(ConversationRow::get(db, conversation));
         if (!chat)
@@ -428,15 +367,17 @@ Result<> LiveNote::save(MessengerState& state, Others others) {
         if (copy)
             TRY(queue_copy(db, TRY(recipients(db, *chat)), *copy));
         TRY(notes::save(db, conversation, note));
+        if (next)
+            TRY(keep_next_name(db, conversation, *next));
         return {};
     });
     if (saved) {
-        m_stored = std::move(note);
         m_taken.clear();
-    }
-    if (publishes) {
-        std::lock_guard lock(m_lock);
-        saved ? m_session.set_known(m_stored.known) : m_session.set_unsent(true);
+    } else {
+        lock.lock();
+        m_is_stored = false;
+        if (publishes)
+            m_session.set_unsent();
     }
     return saved;
 }

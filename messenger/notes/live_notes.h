@@ -1,6 +1,5 @@
 #pragma once
 #include "core/json.h"
-#include "messenger/engine/async.h"
 
 #include <map>
 #include <memory>
@@ -27,9 +26,8 @@ public:
     /// Returns the note that is already open, or that was closed a moment ago and isn't stored yet, instead
     /// of a second one.
     std::shared_ptr<LiveNote> open(std::shared_ptr<LiveNote> note);
+    /// Call this once for each open(), after the note was stored.
     void close(LiveNote& note);
-    /// Call this once the closed note is stored. Does nothing if it was opened again.
-    void remove(const LiveNote& note);
 
     /// Call this when a note is closed before the server has answered its join. That answer may still arrive
     /// in this session, and must be ignored even if the note was opened again.
@@ -46,6 +44,6 @@ private:
 
 /// Whether a frame from the server is about a note. Pass such frames to take_frame().
 bool is_about_note(const json::Object& frame);
-awaitable<void> take_frame(std::shared_ptr<MessengerState> state, json::Object frame);
+void take_frame(MessengerState& state, const json::Object& frame);
 
 } // namespace velmo::notes

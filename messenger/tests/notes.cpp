@@ -104,10 +104,10 @@ TEST_F(NoteTest, TwoWriteAtOnceAndSeeEachOther) {
     Field adas(ada, chat), bens(ben, chat);
     ASSERT_TRUE(
         eventually([&] { return adas.note().people().size() == 1 && !bens.note().people().empty(); }));
-    // Both write before they receive the other's words.
+    // Both write before they receive the other's words, which get lines of their own.
     adas.write(u"one ");
     bens.write(u"two ");
-    ASSERT_TRUE(eventually([&] { return adas.text().size() == 8 && adas.text() == bens.text(); }));
+    ASSERT_TRUE(eventually([&] { return adas.text().size() == 9 && adas.text() == bens.text(); }));
 
     adas.note().select(4, 4);
     ASSERT_TRUE(eventually(
@@ -210,12 +210,17 @@ TEST_F(NoteTest, ClosingLosesNothing) {
 TEST_F(NoteTest, AnEmptyOrOldTextReplacesNothing) {
     start(ada);
     start(ben);
+    leave_text(ada, u"one ");
+    ASSERT_TRUE(keeps(ben, "one "));
+    const auto names = ben.find<std::string>("SELECT names FROM sharedNote").at(0);
     leave_text(ada, u"one two ");
     ASSERT_TRUE(keeps(ben, "one two "));
     // This is the state of somebody who has just joined, or whose PC was asleep while others wrote.
-    for (const std::string old : {"", "one "}) {
+    for (const auto& [old, old_names] : {std::pair("", SharedText().names()), std::pair("one ", names)}) {
         ASSERT_TRUE(ben->state().store->write([&](sqlite::Connection& db) {
-            return db.run("UPDATE sharedNote SET text = ?1, common = ?1, known = ?1, updatedAt = 1", old);
+            return db.run("UPDATE sharedNote SET text = ?1, names = ?2, known = ?1, knownNames = ?2, "
+                          "updatedAt = 1",
+                          old, old_names);
         }));
         Field bens(ben, chat);
         ASSERT_TRUE(eventually([&] { return bens.note().connected(); }));
@@ -344,7 +349,9 @@ TEST_F(NoteTest, CopiesDeleteWhatTheirWriterDeleted) {
         })) << textop::utf16_to_string(adas.text());
         ben->stop();
     }
-    EXPECT_EQ(adas.text(), u"adas ");
+    auto text = adas.text();
+    std::erase(text, u'\n');
+    EXPECT_EQ(text, u"adas ");
 }
 
 TEST_F(NoteTest, ALongNoteArrivesWhole) {
@@ -373,6 +380,31 @@ TEST_F(NoteTest, ComesBackAfterItFellBehind) {
     EXPECT_FALSE(bens.note().connected());
     adas.write(u"news");
     EXPECT_TRUE(bens.shows(u"news"));
+}
+
+/// Somebody else's server may drop the names of letters. Then Ada and Ben can't write together live.
+TEST_F(NoteTest, ThroughAServerThatKnowsNoNamesOthersHearWhenOnePauses) {
+    start(ada);
+    start(ben);
+    for (auto* user : {&ada, &ben}) { // so that they don't join again later
+        const Field field(*user, chat);
+        ASSERT_TRUE(eventually([&] { return field.note().connected(); }));
+    }
+    server->hooks().delay_frames(200ms); // so that the real answers come too late
+    std::vector<Field> fields;
+    for (auto* user : {&ada, &ben}) {
+        const auto& field = fields.emplace_back(*user, chat);
+        const auto note = (*user)->state().notes.of(chat);
+        note->on_frame({{"t", "pad"}, {"pad", note->pad}, {"text", "other "}, {"rev", 0}});
+        EXPECT_TRUE(field.note().by_copies());
+    }
+    server->hooks().delay_frames(0ms);
+    auto &adas = fields[0], &bens = fields[1];
+    adas.append(u"tea ");
+    EXPECT_TRUE(bens.shows(u"tea "));
+    bens.append(u"cake ");
+    EXPECT_TRUE(adas.shows(u"tea cake "));
+    EXPECT_FALSE(adas.note().connected() || bens.note().connected());
 }
 
 TEST_F(NoteTest, SecretChatsAndLeftGroupsHaveNone) {
