@@ -6,6 +6,8 @@
 #include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
 
+#include <algorithm>
+
 /// Handles what others send about calls. Most of it is worthless a moment later, so it isn't stored, but
 /// handled in memory after the transaction.
 namespace velmo::incoming {
@@ -24,8 +26,12 @@ sqlite::Result<bool> call(const Incoming& in) {
                        .room = std::move(*room),
                        .since = now_ms(),
                        .video = in.envelope.video.value_or(false)};
+    // Others can name any time at all.
+    const auto until_now = [now = offer.since](std::int64_t time) {
+        return std::clamp<std::int64_t>(time, 0, now);
+    };
     if (const auto& since = in.envelope.since) {
-        offer.since = std::min(*since, offer.since);
+        offer.since = until_now(*since);
         if (const auto own = TRY(MessageRow::get(in.db, offer.id)); own && own->author.empty())
             offer.caller = in.own();
         in.after.then([offer](MessengerState& state) { calls::take_running(state, offer); });
@@ -38,7 +44,7 @@ sqlite::Result<bool> call(const Incoming& in) {
         return false;
     TRY(effects::store(in, *conversation));
     if (in.stored_at)
-        offer.since = std::min(*in.stored_at, offer.since);
+        offer.since = until_now(*in.stored_at);
     in.after.then([offer](MessengerState& state) { calls::take_offer(state, offer); });
     return false;
 }

@@ -3,6 +3,7 @@
 #include "core/envelope.h"
 #include "core/room.h"
 #include "messenger/calls.h"
+#include "messenger/calls/table.h"
 #include "messenger/chats.h"
 #include "messenger/contacts.h"
 #include "messenger/engine/sending.h"
@@ -536,6 +537,19 @@ TEST_F(GroupIntakeTest, ACallThatOvertakesTheUsersAdditionWaitsForIt) {
     EXPECT_EQ(count("deferred"), 1);
     take_kept();
     EXPECT_EQ(count("deferred"), 0);
+}
+
+TEST_F(GroupIntakeTest, ACallThatBeganAtAnImpossibleTimeIsLongOver) {
+    auto call = Envelope::make(EnvelopeType::Call);
+    call.conv = group;
+    call.room = Room::generate(false).link();
+    call.since = std::numeric_limits<std::int64_t>::min();
+    receive(ben, call, "call");
+    state.calls->with([&](calls::Table& table) {
+        ASSERT_TRUE(table.of_groups.contains(group));
+        EXPECT_EQ(table.of_groups.find(group)->second.since, 0);
+    });
+    EXPECT_THAT(views::group_calls(ada), IsEmpty());
 }
 
 TEST_F(GroupIntakeTest, AReactionThatOvertakesItsMessageWaitsForIt) {
