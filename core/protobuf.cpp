@@ -63,13 +63,13 @@ std::optional<Reader::Value> Reader::fail() {
     return std::nullopt;
 }
 
-namespace detail {
-
 void put_number(std::string& out, std::uint64_t number) {
     for (; number >= 0x80; number >>= 7)
         out += static_cast<char>(number | 0x80);
     out += static_cast<char>(number);
 }
+
+namespace detail {
 
 void put_bytes(std::string& out, int field, std::string_view bytes) {
     put_number(out, static_cast<std::uint64_t>(field) << 3 | 2);

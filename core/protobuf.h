@@ -47,17 +47,21 @@ public:
     };
     /// Returns nothing at the end and at the first error.
     std::optional<Value> next();
+    /// Reads a number as put_number() writes it.
+    std::optional<std::uint64_t> number();
     /// Whether everything was read without an error.
     bool is_done() const { return m_rest.empty() && !m_failed; }
 
 private:
-    std::optional<std::uint64_t> number();
     std::optional<ByteView> read(std::uint64_t size);
     std::optional<Value> fail();
 
     ByteView m_rest;
     bool m_failed = false;
 };
+
+/// Small numbers take less room.
+void put_number(std::string& out, std::uint64_t number);
 
 namespace detail {
 
@@ -136,7 +140,6 @@ template <class Message> bool read_message(ByteView bytes, Message& message, int
     return reader.is_done();
 }
 
-void put_number(std::string& out, std::uint64_t number);
 void put_bytes(std::string& out, int field, std::string_view bytes);
 void put_float(std::string& out, int field, float value);
 
