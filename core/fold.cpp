@@ -1,5 +1,6 @@
 #include "core/fold.h"
 
+#include "core/text.h"
 #include "core/utf8.h"
 
 #include <unicode/normalizer2.h>
@@ -16,12 +17,6 @@ bool is_mark(UChar32 character) { return (U_GET_GC_MASK(character) & U_GC_M_MASK
 /// Some lower-case letters have a second form that capitals don't tell: a sigma at the end of a word, and the
 /// Turkish i without a dot.
 char32_t one_form(UChar32 letter) { return letter == U'ς' ? U'σ' : letter == U'ı' ? U'i' : char32_t(letter); }
-
-bool is_unspaced(char32_t character) {
-    const auto breaks = u_getIntPropertyValue(static_cast<UChar32>(character), UCHAR_LINE_BREAK);
-    return breaks == U_LB_IDEOGRAPHIC || breaks == U_LB_CONDITIONAL_JAPANESE_STARTER ||
-           breaks == U_LB_COMPLEX_CONTEXT;
-}
 
 } // namespace
 

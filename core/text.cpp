@@ -37,6 +37,20 @@ std::optional<std::string> trimmed_or_none(const std::optional<std::string>& tex
 
 bool is_space(char32_t character) { return u_isUWhiteSpace(static_cast<UChar32>(character)); }
 
+bool is_unspaced(char32_t character) {
+    if (character < 0x80)
+        return false;
+    const auto breaks = u_getIntPropertyValue(static_cast<UChar32>(character), UCHAR_LINE_BREAK);
+    return breaks == U_LB_IDEOGRAPHIC || breaks == U_LB_CONDITIONAL_JAPANESE_STARTER ||
+           breaks == U_LB_COMPLEX_CONTEXT;
+}
+
+bool ends_word(char32_t character) {
+    const auto breaks = u_getIntPropertyValue(static_cast<UChar32>(character), UCHAR_LINE_BREAK);
+    return breaks == U_LB_INFIX_NUMERIC || breaks == U_LB_EXCLAMATION || breaks == U_LB_CLOSE_PUNCTUATION ||
+           breaks == U_LB_CLOSE_PARENTHESIS;
+}
+
 bool is_letter_or_digit(char32_t character) {
     const auto code = static_cast<UChar32>(character);
     return u_isUAlphabetic(code) || (U_GET_GC_MASK(code) & U_GC_N_MASK) != 0;

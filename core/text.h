@@ -13,6 +13,10 @@ namespace velmo::text {
 /// White space of any script, by Unicode's definition.
 bool is_space(char32_t character);
 bool is_letter_or_digit(char32_t character);
+/// Whether its script has no spaces between words, such as Chinese, Japanese and Thai.
+bool is_unspaced(char32_t character);
+/// Whether it stands right behind a word, like a dot.
+bool ends_word(char32_t character);
 
 /// Removes white space (as defined by Unicode) at both ends.
 std::string_view trim(std::string_view text);
