@@ -209,36 +209,6 @@ std::int64_t TextOp::transform_position(std::int64_t position) const {
     return position;
 }
 
-std::pair<TextOp, TextOp> TextOp::split(std::size_t most) const {
-    TextOp first, rest;
-    auto parts_left = m_parts.size();
-    for (const auto& part : m_parts) {
-        --parts_left;
-        const bool has_room = most > 0;
-        most -= has_room;
-        if (const auto* kept = std::get_if<Retain>(&part)) {
-            first.retain(kept->count);
-            rest.retain(kept->count);
-        } else if (const auto* insert = std::get_if<Insert>(&part)) {
-            const std::u16string_view units = insert->units;
-            // Deletions go first; otherwise the text could temporarily exceed its maximum length.
-            auto now = std::min(most - std::min(parts_left, most / 2), units.size());
-            if (now > 0 && now < units.size() && U16_IS_LEAD(units[now - 1]))
-                --now;
-            first.insert(units.substr(0, now));
-            rest.retain(now);
-            rest.insert(units.substr(now));
-            most -= now;
-        } else if (const auto count = std::get<Delete>(part).count; has_room) {
-            first.remove(count);
-        } else {
-            first.retain(count);
-            rest.remove(count);
-        }
-    }
-    return {std::move(first), std::move(rest)};
-}
-
 std::optional<TextOp> TextOp::from_json(const json::Value& value) {
     const auto* parts = value.as_array();
     if (!parts)

@@ -48,8 +48,6 @@ public:
     /// one. If both insert at the same place, ours comes first.
     std::optional<std::pair<TextOp, TextOp>> transform(const TextOp& other) const;
     std::int64_t transform_position(std::int64_t position) const;
-    /// Splits the edit in two, of which the first inserts at most `most` units and has at most as many parts.
-    std::pair<TextOp, TextOp> split(std::size_t most) const;
 
     /// The wire format is an array: n keeps n units, -n deletes n, a text is inserted.
     static std::optional<TextOp> from_json(const json::Value& value);

@@ -62,6 +62,8 @@ public:
 
     /// Whether others can currently see what is written.
     bool connected() const;
+    /// The server doesn't let people write together. Others get a copy whenever the user pauses.
+    bool by_copies() const;
     /// Others don't receive any more changes until the text is shorter. This can happen when two versions
     /// were merged.
     bool too_long() const;

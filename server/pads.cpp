@@ -13,8 +13,8 @@ namespace {
 constexpr std::size_t longest_text = 150'000;
 constexpr std::size_t most_pads = 50;
 
-void refuse(Connection& connection, const std::string& pad, std::string_view code) {
-    connection.send({{"t", "error"}, {"pad", pad}, {"code", code}});
+void refuse(Connection& connection, const std::string& note, std::string_view code) {
+    connection.send({{"t", "error"}, {"pad", note}, {"code", code}});
 }
 
 /// Two positions, or null.
@@ -30,6 +30,13 @@ std::optional<std::pair<std::int64_t, std::int64_t>> selection_of(const json::Ob
     if (!first || !second || *first < 0 || *second < 0)
         return std::nullopt;
     return std::pair(*first, *second);
+}
+
+/// What programs write that don't name letters. Nobody merges it here, so any names will do.
+SharedText plain(std::u16string_view units) {
+    SharedText text;
+    text.insert(0, units, {1, 1});
+    return text;
 }
 
 } // namespace
@@ -61,93 +68,108 @@ bool Pads::receive(Connection& connection, const AccountId& account, const json:
     if (!type.starts_with("pad-"))
         return false;
     // The names of notes can't be guessed, so anybody who knows one may join.
-    std::string id(frame.text("pad").value_or(""));
-    if (!b64url_array<32>(id))
+    std::string note(frame.text("pad").value_or(""));
+    if (!b64url_array<32>(note))
         return false;
+    const Key key{note, frame.text("runs") ? Letters::Named : Letters::Plain};
     if (type == "pad-join")
-        join(connection, account, id, frame);
+        join(connection, account, key, frame);
     else if (type == "pad-op")
-        edit(connection, id, frame);
+        edit(connection, key, frame);
     else if (type == "pad-sel")
-        select(connection, id, frame);
+        select(connection, key, frame);
     else if (type == "pad-leave")
-        leave(connection, id);
+        leave(connection, key);
     else
         return false;
     return true;
 }
 
-void Pads::join(Connection& connection, const AccountId& account, const std::string& id,
-                const json::Object& frame) {
-    auto pad = m_pads.find(id);
+void Pads::join(Connection& connection, const AccountId& account, const Key& key, const json::Object& frame) {
+    auto pad = m_pads.find(key);
     if (pad == m_pads.end()) {
         if (open_in(connection).size() >= most_pads)
-            return refuse(connection, id, "too_many");
-        auto seed = textop::string_to_utf16(frame.text("seed").value_or(""));
+            return refuse(connection, key.note, "too_many");
+        const auto seed = textop::string_to_utf16(frame.text("seed").value_or(""));
+        auto text = key.letters == Letters::Plain ? plain(seed)
+                                                  : SharedText::read(seed, frame.text("runs").value_or(""));
+        if (!text)
+            return refuse(connection, key.note, "bad_op");
         if (seed.size() > longest_text)
-            return refuse(connection, id, "too_long");
-        pad = m_pads.emplace(id, Pad{.text = std::move(seed)}).first;
+            return refuse(connection, key.note, "too_long");
+        pad = m_pads.emplace(key, Pad{.text = std::move(*text)}).first;
     }
     auto& [text, revision, editors] = pad->second;
-    bool is_new = !pad->second.find(connection);
+    const bool is_new = !pad->second.find(connection);
     if (is_new)
         editors.push_back({&connection, b64url(random_bytes<9>()), account});
     auto people = pad->second.people();
-    connection.send({{"t", "pad"},
-                     {"pad", id},
-                     {"text", textop::utf16_to_string(text)},
-                     {"rev", revision},
-                     {"people", people}});
+    json::Object answer{{"t", "pad"},
+                        {"pad", key.note},
+                        {"text", textop::utf16_to_string(text.units())},
+                        {"rev", revision},
+                        {"people", people}};
+    if (key.letters == Letters::Named)
+        answer.set("runs", text.names());
+    connection.send(answer);
     if (is_new)
         pad->second.tell_others(connection,
-                                {{"t", "pad-people"}, {"pad", id}, {"people", std::move(people)}});
-    drop_slow_editors(id);
+                                {{"t", "pad-people"}, {"pad", key.note}, {"people", std::move(people)}});
+    drop_slow_editors(key);
 }
 
-void Pads::edit(Connection& connection, const std::string& id, const json::Object& frame) {
-    auto entry = m_pads.find(id);
+void Pads::edit(Connection& connection, const Key& key, const json::Object& frame) {
+    auto entry = m_pads.find(key);
     if (entry == m_pads.end() || !entry->second.find(connection))
-        return refuse(connection, id, "not_open");
+        return refuse(connection, key.note, "not_open");
     auto& pad = entry->second;
     auto base = frame.integer("base").value_or(-1);
     if (base >= 0 && base < pad.revision)
-        return connection.send({{"t", "pad-stale"}, {"pad", id}, {"rev", pad.revision}});
+        return connection.send({{"t", "pad-stale"}, {"pad", key.note}, {"rev", pad.revision}});
 
     const auto* edit = frame.find("op");
     auto op = edit ? TextOp::from_json(*edit) : std::nullopt;
-    if (!op || base != pad.revision || op->base_len() != pad.text.size())
-        return refuse(connection, id, "bad_op");
-    if (op->target_len() > std::max(longest_text, pad.text.size()))
-        return refuse(connection, id, "too_long");
+    const auto length = pad.text.units().size();
+    if (!op || base != pad.revision || op->base_len() != length)
+        return refuse(connection, key.note, "bad_op");
+    if (op->target_len() > std::max(longest_text, length))
+        return refuse(connection, key.note, "too_long");
+    if (key.letters == Letters::Plain)
+        pad.text = plain(*op->apply(pad.text.units()));
+    else if (!pad.text.apply(*op, frame.text("runs").value_or("")))
+        return refuse(connection, key.note, "bad_op");
 
-    pad.text = *op->apply(pad.text);
     ++pad.revision;
     for (auto& editor : pad.editors)
         if (auto& selection = editor.selection)
             selection = {op->transform_position(selection->first), op->transform_position(selection->second)};
-    connection.send({{"t", "pad-ack"}, {"pad", id}, {"rev", pad.revision}});
-    pad.tell_others(connection, {{"t", "pad-op"}, {"pad", id}, {"op", *edit}, {"rev", pad.revision}});
-    drop_slow_editors(id);
+    connection.send({{"t", "pad-ack"}, {"pad", key.note}, {"rev", pad.revision}});
+    json::Object news{{"t", "pad-op"}, {"pad", key.note}, {"op", *edit}, {"rev", pad.revision}};
+    if (key.letters == Letters::Named)
+        news.set("runs", std::string(*frame.text("runs")));
+    pad.tell_others(connection, news);
+    drop_slow_editors(key);
 }
 
-void Pads::select(Connection& connection, const std::string& id, const json::Object& frame) {
-    auto pad = m_pads.find(id);
+void Pads::select(Connection& connection, const Key& key, const json::Object& frame) {
+    auto pad = m_pads.find(key);
     auto* editor = pad == m_pads.end() ? nullptr : pad->second.find(connection);
     if (!editor)
         return;
     editor->selection = selection_of(frame);
     pad->second.tell_others(
-        connection, {{"t", "pad-sel"}, {"pad", id}, {"s", editor->id}, {"sel", to_json(editor->selection)}});
-    drop_slow_editors(id);
+        connection,
+        {{"t", "pad-sel"}, {"pad", key.note}, {"s", editor->id}, {"sel", to_json(editor->selection)}});
+    drop_slow_editors(key);
 }
 
-void Pads::leave(Connection& connection, const std::string& id) {
-    take_out(connection, id);
-    drop_slow_editors(id);
+void Pads::leave(Connection& connection, const Key& key) {
+    take_out(connection, key);
+    drop_slow_editors(key);
 }
 
-void Pads::take_out(Connection& connection, const std::string& id) {
-    auto pad = m_pads.find(id);
+void Pads::take_out(Connection& connection, const Key& key) {
+    auto pad = m_pads.find(key);
     if (pad == m_pads.end())
         return;
     auto& editors = pad->second.editors;
@@ -157,32 +179,32 @@ void Pads::take_out(Connection& connection, const std::string& id) {
         m_pads.erase(pad);
     else
         pad->second.tell_others(connection,
-                                {{"t", "pad-people"}, {"pad", id}, {"people", pad->second.people()}});
+                                {{"t", "pad-people"}, {"pad", key.note}, {"people", pad->second.people()}});
 }
 
 void Pads::leave_all(Connection& connection) {
-    for (const auto& id : open_in(connection))
-        leave(connection, id);
+    for (const auto& key : open_in(connection))
+        leave(connection, key);
 }
 
-void Pads::drop_slow_editors(const std::string& id) {
+void Pads::drop_slow_editors(const Key& key) {
     const auto is_slow = [](const Editor& editor) { return editor.connection->backlog() > most_behind; };
-    for (auto pad = m_pads.find(id); pad != m_pads.end(); pad = m_pads.find(id)) {
+    for (auto pad = m_pads.find(key); pad != m_pads.end(); pad = m_pads.find(key)) {
         const auto slow = std::ranges::find_if(pad->second.editors, is_slow);
         if (slow == pad->second.editors.end())
             return;
         auto& connection = *slow->connection;
-        take_out(connection, id);
-        refuse(connection, id, "behind");
+        take_out(connection, key);
+        refuse(connection, key.note, "behind");
     }
 }
 
-std::vector<std::string> Pads::open_in(const Connection& connection) {
-    std::vector<std::string> ids;
-    for (auto& [id, pad] : m_pads)
+std::vector<Pads::Key> Pads::open_in(const Connection& connection) {
+    std::vector<Key> keys;
+    for (auto& [key, pad] : m_pads)
         if (pad.find(connection))
-            ids.push_back(id);
-    return ids;
+            keys.push_back(key);
+    return keys;
 }
 
 } // namespace velmo::server

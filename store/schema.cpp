@@ -611,6 +611,15 @@ CREATE TABLE fileOrigin (
 );
 )sql";
 
+/// The letters of notes have names. Those of older notes get theirs when they are read.
+constexpr const char* names_in_notes = R"sql(
+ALTER TABLE sharedNote DROP COLUMN common;
+ALTER TABLE sharedNote DROP COLUMN deleted;
+ALTER TABLE sharedNote ADD COLUMN names TEXT;
+ALTER TABLE sharedNote ADD COLUMN knownNames TEXT;
+ALTER TABLE sharedNote ADD COLUMN answered BOOLEAN NOT NULL DEFAULT 0;
+)sql";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -644,6 +653,7 @@ constexpr std::array steps{
     bases_of_group_changes,
     gaps_in_histories,
     origins_of_files,
+    names_in_notes,
 };
 
 } // namespace

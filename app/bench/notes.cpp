@@ -41,8 +41,7 @@ sqlite::Result<void> write_person(sqlite::Connection& db, const char* own_name, 
     TRY(Store::set_meta(db, "name", bytes_of(std::string_view(own_name))));
     TRY(contact.insert(db));
     TRY(ConversationRow::make(chat, ChatKind::Direct, contact.account, now_ms()).insert(db));
-    TRY(db.run("INSERT INTO sharedNote(conv, text, known, common, updatedAt) VALUES (?1, ?2, ?2, ?2, 1)",
-               chat, long_note()));
+    TRY(db.run("INSERT INTO sharedNote(conv, text, updatedAt) VALUES (?, ?, 1)", chat, long_note()));
     return {};
 }
 

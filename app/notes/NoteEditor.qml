@@ -23,7 +23,7 @@ Item {
         spacing: 4
 
         Row {
-            visible: !editor.note.connected && editor.note.notice === ""
+            visible: !editor.note.connected && !editor.note.byCopies && editor.note.notice === ""
             padding: 2 // matches the height of a person's name
             spacing: 5
 
@@ -34,6 +34,12 @@ Item {
                 color: Theme.textSecondary
             }
             Hint { text: "Connecting…" }
+        }
+        Hint {
+            objectName: "note-by-copies"
+            visible: editor.note.byCopies && editor.note.notice === ""
+            padding: 2
+            text: "Others see it when you pause"
         }
         Hint {
             visible: editor.note.connected && writers.count === 0
@@ -141,7 +147,8 @@ Item {
                     y: area.topPadding
                     width: parent.width - 12
                     wrap: true
-                    text: "Write here: everyone in this chat sees it as you type."
+                    text: editor.note.byCopies ? "Write here: everyone in this chat sees it when you pause."
+                        : "Write here: everyone in this chat sees it as you type."
                     color: Theme.textSecondary
                     font.pixelSize: 14
                     Accessible.ignored: true
@@ -161,6 +168,7 @@ Item {
         anchors.bottomMargin: 12
         color: editor.note.notice !== "" ? Theme.redText : Theme.textSecondary
         text: editor.note.notice !== "" ? editor.note.notice
+            : editor.note.byCopies ? "Everyone in this chat can edit it. Your devices keep it."
             : "Everyone in this chat can edit it, live. It goes through the server only while someone has it open; your devices keep it."
     }
 }

@@ -88,6 +88,7 @@ void SharedNote::read_people(Carets carets) {
     if (!m_note)
         return;
     m_connected = m_note->connected();
+    m_by_copies = m_note->by_copies();
     std::vector<NoteWriter> rows;
     for (const auto& person : m_connected ? m_note->people() : std::vector<NotePerson>()) {
         NoteWriter row{.id = QString::fromStdString(person.key),

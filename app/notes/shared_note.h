@@ -42,6 +42,8 @@ class SharedNote : public QObject, public QQmlParserStatus {
     Q_PROPERTY(velmo::LongTextArea* field MEMBER m_field REQUIRED)
     /// Whether others can currently see what the user writes.
     Q_PROPERTY(bool connected READ connected NOTIFY peopleChanged)
+    /// Whether others see what the user writes whenever they pause, since the server can't do better.
+    Q_PROPERTY(bool byCopies READ by_copies NOTIFY peopleChanged)
     /// The other people, as rows of NoteWriter.
     Q_PROPERTY(QAbstractItemModel* writers READ writers CONSTANT)
     /// A short message about a problem; empty if there is none.
@@ -52,6 +54,7 @@ class SharedNote : public QObject, public QQmlParserStatus {
 
 public:
     bool connected() const { return m_connected; }
+    bool by_copies() const { return m_by_copies; }
     QAbstractItemModel* writers() { return &m_writers; }
     QString notice() const;
     bool can_undo() const { return m_note && m_text->can_undo(); }
@@ -85,6 +88,7 @@ private:
     std::unique_ptr<NoteText> m_text;
     RowList<NoteWriter> m_writers;
     bool m_connected = false;
+    bool m_by_copies = false;
     bool m_refused = false;  ///< the note didn't accept what the user typed last
     bool m_too_long = false; ///< the text is too long for the server
 };

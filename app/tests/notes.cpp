@@ -3,7 +3,10 @@
 #include "app/home/notes_panel.h"
 #include "app/tests/conversation.h"
 #include "app/ui/theme.h"
+#include "messenger/engine/state.h"
 #include "messenger/files.h"
+#include "messenger/notes/live_note.h"
+#include "messenger/notes/live_notes.h"
 #include "messenger/todos.h"
 
 #include <QInputMethodEvent>
@@ -193,6 +196,17 @@ TEST_F(NotesTest, ANoteThatIsFullSaysSo) {
     stage().picture("note-full");
     hand().press_key(Qt::Key_Backspace);
     EXPECT_FALSE(says("100,000"));
+}
+
+/// Somebody else's server may not know how velmo's programs write together.
+TEST_F(NotesTest, SaysWhenOthersOnlySeeItAfterAPause) {
+    stage().click("chat-notes");
+    const auto note = ada().state().notes.of(chat());
+    ASSERT_TRUE(note);
+    stage().wait_until([&] { return note->connected(); });
+    note->on_frame({{"t", "pad"}, {"pad", note->pad}, {"text", ""}, {"rev", 0}});
+    stage().wait_until([&] { return stage().shows("note-by-copies"); });
+    stage().picture("note-by-copies");
 }
 
 TEST_F(NotesTest, TodosAreAddedTickedAndChanged) {

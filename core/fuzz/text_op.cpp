@@ -1,4 +1,5 @@
-#include "core/pad_state.h"
+#include "core/text_op.h"
+
 #include "core/verify.h"
 
 using namespace velmo;
@@ -17,13 +18,10 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     ours->transform_position(static_cast<std::int64_t>(size) << 56);
     VERIFY(TextOp::from_json(ours->to_json().value()) == ours);
 
-    PadState pad(std::string(ours->base_len(), 'x'));
-    auto text = pad.text();
-    pad.local_edit(*ours);
-    if (!pad.server_op(*theirs, 1))
+    const std::u16string text(ours->base_len(), 'x');
+    const auto moved = ours->transform(*theirs);
+    if (!moved)
         return 0;
-    auto moved = ours->transform(*theirs).value();
-    VERIFY(theirs->compose(moved.first)->apply(text) == pad.text());
-    VERIFY(ours->compose(moved.second)->apply(text) == pad.text());
+    VERIFY(theirs->compose(moved->first)->apply(text) == ours->compose(moved->second)->apply(text));
     return 0;
 }

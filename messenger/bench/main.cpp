@@ -16,6 +16,4 @@ int main(int count, char** arguments) {
         const auto server = Server::start({.data = folder.path(), .limits = many_frames}).value();
         bench::measure_notes(server->url());
     }
-    if (only.empty() || only == "merging")
-        bench::measure_merging();
 }

@@ -6,7 +6,5 @@ namespace velmo::bench {
 
 /// Measures two people writing in the same long note.
 void measure_notes(const std::string& server);
-/// Measures taking in copies of a note that somebody made to be slow.
-void measure_merging();
 
 } // namespace velmo::bench

@@ -4,7 +4,7 @@
 #include "messenger/bench/messenger_sections.h"
 #include "messenger/chats.h"
 #include "messenger/engine/state.h"
-#include "messenger/notes/merge.h"
+#include "messenger/notes/unnamed_text.h"
 #include "platform/tests/temporary_folder.h"
 #include "store/rows.h"
 
@@ -38,9 +38,42 @@ std::u16string long_text() {
     return text;
 }
 
+/// An older program's copy doesn't name its letters, so each of its words is searched in the user's text.
+void measure_older_copies() {
+    const auto base = long_text();
+    std::u16string lines, others, one_line, other_line;
+    for (int i = 0; i < 50'000; ++i) {
+        lines += u"a\n";
+        others += i % 2 == 0 ? u"a\n" : u"b\n";
+        one_line += u"a ";
+        other_line += i % 2 == 0 ? u"a " : u"b ";
+    }
+    auto changed = base;
+    for (std::size_t at = 0; at < changed.size(); at += 5'000)
+        changed.insert(changed.find(u' ', at), u" new");
+    const struct {
+        std::string_view name;
+        const std::u16string &mine, &theirs;
+    } cases[] = {{"an older program's copy of 100,000 letters", base, changed},
+                 {"the same, nearly equal in every line", lines, others},
+                 {"the same, nearly equal in a single line", one_line, other_line}};
+    for (const auto& [name, mine, theirs] : cases) {
+        SharedText text;
+        LetterName next{1, 1};
+        text.edit(textop::diff(u"", mine), next);
+        TextOp known;
+        known.retain(theirs.size());
+        measure(name, [&] {
+            auto merged = text;
+            notes::take_unnamed(merged, text, {theirs, known, LetterName::made_up});
+        });
+    }
+}
+
 } // namespace
 
 void measure_notes(const std::string& server) {
+    measure_older_copies(); // goal: 200 ms
     Writer ann, bob;
     for (auto* writer : {&ann, &bob})
         writer->messenger =
@@ -69,14 +102,6 @@ void measure_notes(const std::string& server) {
         while (!bobs->take_edit())
             std::this_thread::sleep_for(100us);
     });
-    auto mine = text, theirs = text;
-    for (std::size_t place = 1000; place < text.size(); place += 5000) {
-        mine.insert(place, u" mine ");
-        theirs.insert(place + 500, u" theirs ");
-    }
-    const auto common = notes::known_version(text);
-    measure("merging two versions of it",
-            [&] { notes::merge(notes::changed(common, mine), notes::changed(common, theirs)); });
 }
 
 } // namespace velmo::bench

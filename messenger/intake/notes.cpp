@@ -3,6 +3,7 @@
 #include "core/text_op.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/notes/copies.h"
+#include "messenger/notes/stored_note.h"
 #include "messenger/records/conversations.h"
 
 namespace velmo::incoming {
@@ -17,17 +18,13 @@ sqlite::Result<bool> may_send_note(const Incoming& in, const ConversationRow& ch
     return chat.peer == in.sender;
 }
 
-/// The longest text that the server accepts while people have the note open, in UTF-16 units. Nobody writes
-/// that much, but merging two versions can produce it.
-constexpr std::size_t longest_merged = 150'000;
-
 } // namespace
 
 /// The complete text of a chat's note, as its sender left it. It is stored separately at first, because
 /// merging takes too long for a transaction.
 sqlite::Result<bool> note(const Incoming& in) {
     const auto& [conversation, copy] = std::tie(in.envelope.conv, in.envelope.text);
-    if (!conversation || !copy || textop::string_to_utf16(*copy).size() > longest_merged)
+    if (!conversation || !copy || textop::string_to_utf16(*copy).size() > notes::longest_on_server)
         return false;
     const auto chat = TRY(ConversationRow::get(in.db, *conversation));
     if (!chat || !TRY(may_send_note(in, *chat)))

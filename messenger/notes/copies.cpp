@@ -3,7 +3,6 @@
 #include "core/log.h"
 #include "messenger/engine/state.h"
 #include "messenger/notes/live_note.h"
-#include "messenger/notes/live_notes.h"
 
 #include <boost/asio/this_coro.hpp>
 
@@ -11,12 +10,6 @@
 
 namespace velmo::notes {
 namespace {
-
-/// Only one of the people who have the note open should merge a copy, and the others receive the result from
-/// the server. They wait longer, in case that fails.
-std::chrono::seconds pause_before_taking(const LiveNote& note) {
-    return std::chrono::seconds(!note.connected() ? 0 : note.is_first() ? 1 : 4);
-}
 
 awaitable<void> pause(std::chrono::milliseconds length) {
     asio::steady_timer timer(co_await asio::this_coro::executor, length);
@@ -32,9 +25,8 @@ awaitable<void> take_copies(std::weak_ptr<MessengerState> weak, asio::any_io_exe
     if (!opened || !*opened)
         co_return;
     const auto& note = *opened;
-    co_await pause(pause_before_taking(*note));
     const bool is_news = co_await on(workers, [&] { return note->take_copies(); });
-    if (is_news) { // others may have merged the same, and usually one of them tells the rest
+    if (is_news) { // others may have the same news, and usually one of them tells the rest
         std::random_device dice;
         co_await pause(std::chrono::milliseconds(1000 + dice() % 3000));
     }

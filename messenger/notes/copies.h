@@ -27,8 +27,7 @@ sqlite::Result<std::vector<WaitingCopy>> waiting_copies(sqlite::Connection& db,
                                                         std::string_view conversation);
 sqlite::Result<void> forget_copies(sqlite::Connection& db, const std::vector<std::int64_t>& ids);
 
-/// Merges the waiting copies, whether or not the note is open. If their senders lack any words, they are sent
-/// a copy in return.
+/// Merges the waiting copies, whether or not the note is open.
 void take_copies_soon(MessengerState& state, std::string conversation);
 /// Call this when the server accepts messages again. Sends others what the user wrote offline, or before
 /// velmo was killed.

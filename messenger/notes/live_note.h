@@ -29,15 +29,12 @@ public:
     /// has changed.
     void show();
     void hide();
-    /// Asks the server for the note if a window shows it, once in each session with the server.
+    /// Asks the server for the note if a window shows it, unless that has already happened.
     void join();
     /// Call this when a session with the server has ended.
     void disconnect();
     void on_frame(const json::Object& frame);
-    /// Records that the server has answered the last join. The answer itself is processed soon after.
-    void mark_answered();
-    /// Merges the copies that others have sent. Returns whether others still have to be told about the
-    /// result.
+    /// Merges the copies that others have sent. Returns whether others still have to be told something.
     bool take_copies();
     /// Call this when the note is closed. Stores the text and sends it to the others, unless a window still
     /// shows the note. Until that is done, the note can be opened again.
@@ -48,7 +45,7 @@ public:
     std::optional<TextOp> take_edit();
     void select(std::optional<Selection> selection);
     bool connected() const;
-    bool is_first() const;
+    bool by_copies() const;
     bool too_long() const;
     std::vector<NotePerson> people() const;
 
@@ -57,40 +54,30 @@ private:
 
     void follow(MessengerState& state, const Session::Outcome& outcome, std::unique_lock<std::mutex> lock);
     void send(MessengerState& state, const Session::Frames& frames) const;
-    void tell(MessengerState& state, const std::vector<AccountId>& newcomers) const;
     void save_soon(MessengerState& state);
     static awaitable<void> save_after_pause(std::weak_ptr<LiveNote> note);
-    static awaitable<void> join_later(std::weak_ptr<LiveNote> note, std::chrono::seconds pause);
-    void join(MessengerState& state);
+    static awaitable<void> tell_after_pause(std::weak_ptr<LiveNote> note, std::uint64_t changes);
+    static awaitable<void> join_later(std::weak_ptr<LiveNote> note);
 
-    /// These need m_merging.
-    Result<> merge_copies(MessengerState& state);
     enum class Others : std::uint8_t { Hear, HearLater };
     Result<> save(MessengerState& state, Others others);
-    /// Works out what the others know by now. Releases the lock for that, so that the window doesn't have to
-    /// wait.
-    void learn(std::unique_lock<std::mutex>& lock);
-    /// As it is now.
-    StoredNote now();
+    Result<> merge_copies(MessengerState& state);
 
     const std::weak_ptr<MessengerState> m_state; ///< a window may keep the note for longer
-    /// Locked before m_lock. Without it, words that arrive in two ways at once would be inserted twice.
-    std::mutex m_merging;
-    StoredNote m_stored;
+    std::mutex m_storing;                        ///< locked before m_lock while the data is read or written
     std::vector<std::int64_t> m_taken; ///< copies that are in the text, but not in the stored one yet
     std::atomic<bool> m_is_loaded = false;
     std::atomic<int> m_windows = 0;
     mutable std::mutex m_lock;
     Session m_session;
-    std::optional<std::string> m_joined_in; ///< the server's session
-    bool m_awaits_answer = false;           ///< the answer may have arrived, but not been processed yet
-    int m_users = 0;                        ///< guarded by the lock of LiveNotes
+    bool m_is_stored = true;
+    int m_users = 0; ///< guarded by the lock of LiveNotes
     std::atomic<std::uint64_t> m_changes = 0;
     std::atomic<bool> m_saving = false;
     std::atomic<bool> m_joining = false;
 };
 
-/// Opens the note of a chat; the caller must call leave() later. Null for chats without a note.
+/// Opens the note of a chat; the caller must call leave() later. Fails for chats without a note.
 Result<std::shared_ptr<LiveNote>> open(MessengerState& state, std::string_view conversation);
 
 } // namespace velmo::notes

@@ -36,32 +36,8 @@ std::shared_ptr<LiveNote> LiveNotes::open(std::shared_ptr<LiveNote> note) {
 
 void LiveNotes::close(LiveNote& note) {
     std::lock_guard lock(m_lock);
-    --note.m_users;
-}
-
-void LiveNotes::remove(const LiveNote& note) {
-    std::lock_guard lock(m_lock);
-    if (const auto found = m_notes.find(note.pad);
-        found != m_notes.end() && found->second.get() == &note && note.m_users == 0)
-        m_notes.erase(found);
-}
-
-void LiveNotes::expect_late_answer(const std::string& pad, const std::string& session) {
-    std::lock_guard lock(m_lock);
-    if (std::exchange(m_late_session, session) != session)
-        m_late_answers.clear();
-    m_late_answers.insert(pad);
-}
-
-bool LiveNotes::is_late_answer(const json::Object& frame, const std::string& session) {
-    if (frame.text("t") != "pad" && frame.text("code") != "too_many")
-        return false;
-    std::lock_guard lock(m_lock);
-    const auto late = m_late_answers.find(std::string(*frame.text("pad")));
-    if (late == m_late_answers.end() || session != m_late_session)
-        return false;
-    m_late_answers.erase(late);
-    return true;
+    if (--note.m_users == 0)
+        m_notes.erase(note.pad);
 }
 
 bool is_about_note(const json::Object& frame) {
@@ -69,20 +45,9 @@ bool is_about_note(const json::Object& frame) {
     return frame.text("pad") && (type.starts_with("pad") || type == "error");
 }
 
-awaitable<void> take_frame(std::shared_ptr<MessengerState> state, json::Object frame) {
-    if (state->notes.is_late_answer(frame, state->net.session_nonce().value_or("")))
-        co_return;
-    const auto note = state->notes.find(*frame.text("pad"));
-    if (!note)
-        co_return;
-    const auto type = frame.text("t");
-    if (type == "pad")
-        note->mark_answered();
-    if (type == "pad" || type == "pad-people") { // Merging may take a while.
-        co_await on(state->workers, [&] { return note->on_frame(frame), true; });
-    } else {
+void take_frame(MessengerState& state, const json::Object& frame) {
+    if (const auto note = state.notes.find(*frame.text("pad")))
         note->on_frame(frame);
-    }
 }
 
 } // namespace velmo::notes

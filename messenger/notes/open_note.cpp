@@ -2,7 +2,6 @@
 #include "messenger/engine/state.h"
 #include "messenger/notes.h"
 #include "messenger/notes/live_note.h"
-#include "messenger/notes/live_notes.h"
 #include "messenger/notes/stored_note.h"
 
 namespace velmo {
@@ -21,6 +20,7 @@ std::optional<TextOp> OpenNote::take_edit() { return m_note->take_edit(); }
 void OpenNote::select(std::int64_t first, std::int64_t last) { m_note->select(std::minmax(first, last)); }
 void OpenNote::deselect() { m_note->select(std::nullopt); }
 bool OpenNote::connected() const { return m_note->connected(); }
+bool OpenNote::by_copies() const { return m_note->by_copies(); }
 bool OpenNote::too_long() const { return m_note->too_long(); }
 std::vector<NotePerson> OpenNote::people() const { return m_note->people(); }
 

@@ -7,6 +7,9 @@
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/limits.h"
+#include "messenger/notes/twins.h"
+#include "messenger/notes/unnamed_text.h"
+#include "messenger/notes/words.h"
 #include "messenger/records/conversations.h"
 
 #include <fmt/format.h>
@@ -14,118 +17,66 @@
 namespace velmo::notes {
 namespace {
 
-/// Tells older programs which text a copy was made from.
-std::string mark(std::string_view text) { return b64url(sha256(bytes_of(text))); }
-
-/// Marks copies for newcomers. It is older than any text, so older programs ignore them.
-constexpr std::int64_t time_for_newcomers = 1;
-
-/// How many deleted words are remembered, see count_deleted(). Somebody who returns after a long time may
-/// bring back anything beyond that. With more, merging would take long, and in the end only compare lines.
-constexpr std::size_t most_deleted = 60'000;
-/// How much deleted text a copy may contain, in UTF-16 units.
+/// How much deleted text a copy may contain, in bytes.
 constexpr std::size_t longest_memory = 60'000;
-/// Copies can't make a note longer than this together: otherwise, somebody could send one long copy after the
-/// other until it fills the memory.
-constexpr std::size_t longest_together = 2 * longest_on_server;
+/// Once people have deleted something in so many places, it is forgotten what was deleted before.
+constexpr std::size_t most_deleted = 120;
+/// Names that take less room than this, in bytes, aren't worth forgetting anything.
+constexpr std::size_t fewest_names = 2'000;
 
-std::string written(const TextOp& op) {
-    const auto value = op.to_json();
-    return value ? json::write(*value) : std::string();
-}
-TextOp read(std::string_view op) {
-    const auto value = json::parse(op);
-    return value ? TextOp::from_json(*value).value_or(TextOp()) : TextOp();
+/// Makes a text read like another one.
+void rewrite(SharedText& text, std::u16string_view units, std::int64_t time) {
+    LetterName next{made_up_writer(text.names(), time), 1};
+    text.edit(textop::diff(text.units(), units), next);
 }
 
-bool is_too_long(const Version& known) {
-    return known.known.target_len() > known.text.size() + longest_memory;
+/// A text as it was stored. Before letters had names, only the text itself was stored.
+SharedText stored_text(const std::string& text, const std::optional<std::string>& names,
+                       const SharedText& before, std::int64_t time) {
+    const auto units = textop::string_to_utf16(text);
+    if (auto read = names ? SharedText::read(units, *names) : std::nullopt)
+        return std::move(*read);
+    auto named = before;
+    take_unnamed(named, before, {units, textop::diff(units, before.units()), made_up_writer(text, time)});
+    rewrite(named, units, time); // mostly blanks
+    return named;
 }
 
-/// A text that others know, with only those deletions that were made since somebody last sent a copy to
-/// everybody.
-Version recent(std::u16string_view text, std::string_view common) {
-    return told(changed(known_version(textop::string_to_utf16(common)), text));
-}
-
-Version bounded(Version known, std::string_view common) {
-    return count_deleted(known) > most_deleted ? recent(known.text, common) : std::move(known);
-}
-
-/// Writes into a copy what its writer did. The server only stores short copies for people who are offline, so
-/// words that were deleted long ago are left out if the copy would be too long.
-void write_copy(Envelope& copy, const Version& version, const StoredNote& note) {
-    copy.text = textop::utf16_to_string(version.text);
-    constexpr std::size_t around = 1'000; // for everything else in the envelope
-    const auto fits = [&](const Version& said) {
-        copy.state = written(said.known);
-        const auto size = copy.text->size() + copy.state->size() + around;
-        return size <= largest_waiting ||
-               (copy.text->size() + around > largest_waiting && copy.state->size() <= longest_memory);
-    };
-    if (!fits(version) && !fits(changed(recent(note.known.text, note.common), note.text)))
-        copy.state.reset();
-}
-
-/// The copy as a version. Older programs don't include what they deleted, only which text they had before.
-Version version_of(const Envelope& copy, const StoredNote& here) {
-    Version version{.text = textop::string_to_utf16(copy.text.value_or("")), .known = {}};
-    if (copy.state) {
-        version.known = read(*copy.state);
-        if (is_too_long(version))
-            version = known_version(std::move(version.text)); // no genuine copy remembers that much
-        return version;
-    }
-    const auto text = textop::utf16_to_string(here.text);
-    for (const auto& before : {text, here.common})
-        if (copy.target == mark(before))
-            return changed(known_version(textop::string_to_utf16(before)), version.text);
-    return found(here.known, version.text);
-}
-
-StoredNote merged_with(const StoredNote& note, const Envelope& copy, const Version& theirs,
-                       bool only_deletes) {
-    const bool is_newest =
-        !only_deletes && std::tie(copy.ts, *copy.text) > std::tie(note.updated_at, note.common);
-    // The newer text determines the order of the lines.
-    const auto both = [&](const Version& here) {
-        if (only_deletes)
-            return without_deleted(here, theirs);
-        return is_newest ? merge(theirs, here) : merge(here, theirs);
-    };
-    const auto known = both(note.known);
-    const bool is_known = note.text == note.known.text;
-    StoredNote merged{.text = is_known ? known.text : both(changed(note.known, note.text)).text,
-                      .known = bounded(told(known), note.common),
-                      .common = is_newest ? *copy.text : note.common,
-                      .updated_at = std::max(note.updated_at, copy.ts)};
-    merged.unsent = merged.text != merged.known.text || textop::utf16_to_string(merged.text) != merged.common;
-    return merged;
+/// What the writer of a copy knew. Programs that name letters don't need it, others say so.
+TextOp known_before(const Envelope& copy, std::u16string_view text) {
+    const auto value = json::parse(copy.state.value_or(""));
+    if (auto known = value ? TextOp::from_json(*value) : std::nullopt;
+        known && known->base_len() == text.size() && known->target_len() <= text.size() + longest_memory)
+        return *known;
+    return textop::diff(text, text);
 }
 
 } // namespace
 
 sqlite::Result<StoredNote> load(sqlite::Connection& db, std::string_view conversation) {
+    const auto row = TRY((db.first<std::tuple<std::string, std::optional<std::string>, std::string,
+                                              std::optional<std::string>, std::int64_t, bool, bool>>(
+        "SELECT text, names, known, knownNames, updatedAt, unsent, answered FROM "
+        "sharedNote WHERE conv = ?",
+        conversation)));
     StoredNote note;
-    const auto row =
-        TRY((db.first<std::tuple<std::string, std::string, std::string, std::string, std::int64_t, bool>>(
-            "SELECT text, known, deleted, common, updatedAt, unsent FROM sharedNote WHERE conv = ?",
-            conversation)));
     if (!row)
         return note;
-    const auto& [text, known, deleted, common, updated_at, unsent] = *row;
-    return StoredNote{.text = textop::string_to_utf16(text),
-                      .known = {.text = textop::string_to_utf16(known), .known = read(deleted)},
-                      .common = common,
-                      .updated_at = conversations::credible_time(updated_at),
-                      .unsent = unsent};
+    const auto& [text, names, told, told_names, updated_at, unsent, is_answered] = *row;
+    note.told = stored_text(told, told_names, {}, updated_at);
+    note.text = stored_text(text, names, note.told, updated_at);
+    note.updated_at = conversations::credible_time(updated_at);
+    note.unsent = unsent;
+    note.is_answered = is_answered;
+    return note;
 }
 
 sqlite::Result<void> save(sqlite::Connection& db, std::string_view conversation, const StoredNote& note) {
-    TRY(db.run("INSERT OR REPLACE INTO sharedNote(conv, text, known, deleted, common, updatedAt, unsent) "
-               "VALUES (?, ?, ?, ?, ?, ?, ?)",
-               conversation, textop::utf16_to_string(note.text), textop::utf16_to_string(note.known.text),
-               written(note.known.known), note.common, note.updated_at, note.unsent));
+    TRY(db.run("INSERT OR REPLACE INTO sharedNote(conv, text, names, known, knownNames, updatedAt, unsent, "
+               "answered) VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
+               conversation, textop::utf16_to_string(note.text.units()), note.text.names(),
+               textop::utf16_to_string(note.told.units()), note.told.names(), note.updated_at, note.unsent,
+               note.is_answered));
     return {};
 }
 
@@ -149,29 +100,40 @@ sqlite::Result<std::optional<std::string>> pad_id(const MessengerState& state, s
         hkdf_expand(hkdf_extract(bytes_of(labels::pad), {agreed->view()}), {bytes_of(row->id)}).view());
 }
 
+void remember(StoredNote& note, const SharedText& text) {
+    const auto all = note.told.with_all_of(text);
+    const bool is_long = all.units().size() > 2 * text.units().size() + longest_memory / 2;
+    note.told = is_long ? text : all;
+}
+
 Envelope publish(Envelope copy, StoredNote& note) {
-    const auto version = changed(note.known, note.text);
-    write_copy(copy, version, note);
-    copy.target = mark(note.common);
+    copy.text = textop::utf16_to_string(note.text.units());
+    // Programs that don't name letters only learn from this what is new here, and what was deleted.
+    if (const auto known = edit_to_told(note.text, note.told).to_json())
+        copy.state = json::write(*known);
+    // The server only keeps short copies for people who are offline.
+    constexpr std::size_t around = 1'000; // for everything else in the envelope
+    const auto size = copy.text->size() + around;
+    auto room = size < largest_waiting ? largest_waiting - size : 2 * copy.text->size();
+    auto names = note.text.names();
+    const auto deleted = note.told.letters().without(note.text.letters());
+    if (deleted.ranges().size() > most_deleted + note.text.letters().ranges().size() ||
+        names.size() > std::max(room, fewest_names)) {
+        note.text = rewritten(note.text, deleted);
+        note.told = {};
+        names = note.text.names();
+    }
+    if (names.size() <= room) { // Otherwise, the words have to do.
+        room -= names.size();
+        copy.ids = {std::move(names)};
+    }
+    if (copy.state && copy.state->size() > room)
+        copy.state.reset();
     copy.ts = std::max(copy.ts, note.updated_at + 1);
-    note.known = bounded(told(version), note.common);
-    note.common = *copy.text;
+    remember(note, note.text);
     note.updated_at = copy.ts;
     note.unsent = false;
     return copy;
-}
-
-Envelope copy_for_newcomer(Envelope copy, const StoredNote& note) {
-    write_copy(copy, told(changed(note.known, note.text)), note);
-    copy.ts = time_for_newcomers;
-    return copy;
-}
-
-sqlite::Result<bool> awaits_copy(sqlite::Connection& db, std::string_view conversation,
-                                 const AccountId& recipient) {
-    return db.one<bool>("SELECT EXISTS(SELECT 1 FROM outbox WHERE \"to\" = ? AND CAST(envelope AS TEXT) ->> "
-                        "'type' = 'note' AND CAST(envelope AS TEXT) ->> 'conv' = ?)",
-                        recipient, conversation);
 }
 
 sqlite::Result<void> queue_copy(sqlite::Connection& db, const std::vector<AccountId>& recipients,
@@ -183,25 +145,42 @@ sqlite::Result<void> queue_copy(sqlite::Connection& db, const std::vector<Accoun
     return queue_envelope(db, recipients, copy);
 }
 
-void forget_oldest(Lesson& lesson, std::string_view common) {
-    auto& known = lesson.known;
-    auto& there = lesson.visit.text; // was emptied the last time, so the deletions it has are newer
-    if (count_deleted(known) + count_deleted(there) <= most_deleted)
+void take_copy(StoredNote& note, const Envelope& copy) {
+    const auto units = textop::string_to_utf16(*copy.text);
+    const auto theirs =
+        copy.ids && !copy.ids->empty() ? SharedText::read(units, copy.ids->front()) : std::nullopt;
+    auto merged = note.text;
+    bool unsent = note.unsent;
+    if (theirs) {
+        auto there = *theirs;
+        reconcile(merged, there);
+        const bool has_dropped = there.letters() != theirs->letters();
+        merged.merge(there);
+        const bool is_more = !merged.letters().without(note.text.letters()).without(there.letters()).empty();
+        unsent = (unsent || is_more || has_dropped) && !merged.is_known_to(*theirs);
+    }
+    if (!theirs || merged.is_too_scattered()) {
+        merged = note.text;
+        const bool differs = take_unnamed(
+            merged, note.told, {units, known_before(copy, units), made_up_writer(copy.id, copy.ts)});
+        // Such a program may take every answer for something new, and answer as well, for ever.
+        const bool insists = differs && note.is_answered && has_words_of(units, merged.units());
+        if (insists || (!differs && !note.unsent)) // the same blanks, too
+            rewrite(merged, units, copy.ts);
+        unsent = differs && !insists;
+        unsent = unsent && (note.unsent || !std::exchange(note.is_answered, true));
+    }
+    if (merged.units().size() > std::max({longest_together, note.text.units().size(), units.size()}))
         return;
-    known = recent(known.text, common);
-    if (lesson.others_are_there)
-        known = told(merge(there, known));
-    there = known_version(there.text);
-}
-
-StoredNote with_copy(const StoredNote& note, const Envelope& copy) {
-    const auto theirs = version_of(copy, note);
-    // A newcomer receives all words from the server or from another copy, so any that are missing here were
-    // deleted since.
-    auto merged = merged_with(note, copy, theirs, copy.ts == time_for_newcomers);
-    if (merged.text.size() > std::max({longest_together, note.text.size(), theirs.text.size()}))
-        merged = merged_with(note, copy, theirs, true);
-    return merged;
+    note.unsent = unsent;
+    // Whoever hasn't heard of the latest changes doesn't insist.
+    note.is_answered = note.is_answered && (!theirs || merged.units() == note.text.units());
+    auto known = theirs ? *theirs : merged;
+    if (!theirs) // What the user has just written is only here.
+        known.erase(note.text.letters().without(note.told.letters()));
+    note.text = std::move(merged);
+    remember(note, known);
+    note.updated_at = std::max(note.updated_at, copy.ts);
 }
 
 } // namespace velmo::notes

@@ -1,54 +1,34 @@
 #pragma once
-#include "messenger/notes/word_matching.h"
-
+#include <cstddef>
+#include <span>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
-/// Splits texts into words, in order to find out what two versions have in common.
+/// Finds words in another version of a text, where no names of letters tell.
 namespace velmo::notes {
 
-/// These point into the original text.
-using Words = std::vector<std::u16string_view>;
-
-/// Whether to split texts into words, or into whole lines that count as words: a text may have more words
-/// than anybody writes.
-enum class Grain : std::uint8_t { Words, Lines };
-
-/// Each word includes the blanks that follow it. A line break is a word of its own, and in scripts without
-/// spaces, each character is one.
-Words words_of(std::u16string_view text, Grain grain = Grain::Words);
-/// The first word of a text that isn't empty.
-std::u16string_view first_word(std::u16string_view text, Grain grain = Grain::Words);
-std::size_t count_words(std::u16string_view text, Grain grain = Grain::Words);
-bool is_line_break(std::u16string_view word);
-/// Whether this character belongs to a script without spaces.
-bool stands_alone(char16_t unit);
-
-/// The word without blanks, which stays the same when somebody continues to write after it.
-std::u16string_view bare(std::u16string_view word);
-std::u16string_view space_behind(std::u16string_view word);
-
-/// Gives each word a number, because numbers can be compared quickly. Blanks after a word make no difference.
-class Dictionary {
-public:
-    explicit Dictionary(Grain grain = Grain::Words) : grain(grain) {}
-
-    const Grain grain; ///< of its words
-
-    Number operator[](std::u16string_view word) {
-        return m_numbers.try_emplace(bare(word), static_cast<Number>(m_numbers.size())).first->second;
-    }
-    Numbers operator[](const Words& words);
-    std::size_t size() const { return m_numbers.size(); }
-
-private:
-    /// Differs each time velmo runs. Otherwise, somebody could write a text whose words all have the same
-    /// hash, which would be slow.
-    struct Hash {
-        std::size_t operator()(std::u16string_view word) const;
-    };
-    std::unordered_map<std::u16string_view, Number, Hash> m_numbers;
+/// A word, and what became of it. In scripts without spaces, each character is one.
+struct Word {
+    std::u16string_view text;
+    std::size_t at, end;   ///< where it begins and ends
+    std::size_t line;      ///< the number of its line
+    bool is_there = true;  ///< otherwise it was deleted
+    bool is_known = false; ///< to others
 };
+using Words = std::span<const Word>;
+
+std::vector<Word> words_of(std::u16string_view text);
+std::vector<Words> lines_of(Words words);
+
+/// Whether a text has all words of another one, wherever they stand.
+bool has_words_of(std::u16string_view text, std::u16string_view other);
+
+inline constexpr auto no_word = std::size_t(-1);
+
+/// Returns for each word of a copy its index in the text here, or `no_word`. Lines may have been changed and
+/// moved, but two that are only alike count as different.
+std::vector<std::size_t> find_words(Words copy, Words here);
+/// Returns the words here that the writer of a copy has deleted.
+std::vector<Word> find_deleted(Words deleted, Words here);
 
 } // namespace velmo::notes

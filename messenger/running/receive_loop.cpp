@@ -115,7 +115,7 @@ awaitable<void> receive_loop(std::shared_ptr<MessengerState> state) {
             co_await intake.process(std::exchange(messages, {}));
         if (auto* other = std::get_if<link_event::Other>(&*event);
             other && notes::is_about_note(other->frame))
-            co_await notes::take_frame(state, std::move(other->frame));
+            notes::take_frame(*state, other->frame);
         else
             std::visit([&](const auto& what) { on(*state, what); }, *event);
         if (!state->net.has_event())

@@ -322,9 +322,7 @@ TEST_F(GroupIntakeTest, WhoBringsTheUserBackGetsOnlyWhatTheyCouldReadBefore) {
         named.title = "Without Eve";
         receive(ben, named);
         receive(ben, text(id, "Not for Eve"));
-        write([&](sqlite::Connection& db) {
-            return notes::save(db, id, {.text = u"Her successor", .known = {}, .common = {}});
-        });
+        write([&](sqlite::Connection& db) { return notes::save(db, id, {}); });
         auto without_ada = list(before, history);
         without_ada.members->erase(without_ada.members->begin());
         receive(ben, without_ada);

@@ -1,13 +1,11 @@
 #include "core/base64url.h"
 #include "messenger/notes/session.h"
-#include "messenger/notes/stored_note.h"
 #include "server/pads.h"
 
-#include <fmt/ranges.h>
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <array>
-#include <deque>
 #include <functional>
 #include <map>
 #include <random>
@@ -26,12 +24,13 @@ public:
     std::mt19937 dice;
 
     explicit World(unsigned seed) : dice(seed) {}
+    std::size_t below(std::size_t limit) { return dice() % limit; }
     std::int64_t now() const { return m_now; }
     void after(std::int64_t pause, std::function<void()> step) {
         m_steps.emplace(std::pair(m_now + pause, ++m_count), std::move(step));
     }
-    void pass(std::int64_t time) {
-        const auto end = m_now + time;
+    void pass(std::size_t time) {
+        const auto end = m_now + static_cast<std::int64_t>(time);
         while (!m_steps.empty() && m_steps.begin()->first.first <= end) {
             const auto next = m_steps.extract(m_steps.begin());
             m_now = next.key().first;
@@ -46,39 +45,43 @@ private:
     std::map<std::pair<std::int64_t, std::int64_t>, std::function<void()>> m_steps;
 };
 
+TextOp change(std::size_t length, std::size_t at, std::size_t removed, std::u16string_view inserted) {
+    TextOp op;
+    op.retain(at);
+    op.insert(inserted);
+    op.remove(removed);
+    op.retain(length - at - removed);
+    return op;
+}
+
+/// A foreign server may drop what it doesn't know.
+enum class Server : std::uint8_t { KnowsNames, KnowsNone };
+
 class PC final : public server::Connection {
 public:
     using Others = std::vector<std::unique_ptr<PC>>;
-    PC(World& world, server::Pads& pads, Others& all, std::string name)
-        : m_world(world), m_pads(pads), m_all(all), m_name(std::move(name)) {}
+    PC(World& world, server::Pads& pads, Others& all, std::string name, Server server)
+        : m_server(server), m_world(world), m_pads(pads), m_all(all), m_name(std::move(name)) {}
 
     bool online = true, running = true;
 
-    bool is_open() const { return m_open != nullptr; }
-    const StoredNote& stored() const { return m_stored; }
-    std::u16string text() {
-        m_open->take_edit();
-        return m_open->text();
-    }
+    bool is_open() const { return m_is_open; }
+    const SharedText& text() const { return m_session->note().text; }
     void open() {
-        m_open = std::make_shared<Session>(pad, m_stored.text, m_stored.known);
-        m_open->set_unsent(m_stored.unsent);
-        send(m_open->join());
+        m_is_open = true;
+        send(m_session->join());
     }
     void close() override {
-        if (!m_open)
+        if (!std::exchange(m_is_open, false))
             return;
-        m_open->leave();
-        send({{"t", "pad-leave"}, {"pad", pad}});
+        send(m_session->leave());
+        tell();
         save();
-        m_open.reset();
-        if (m_stored.unsent)
-            publish();
     }
-    void write(const std::u16string& now) {
+    void edit(std::size_t at, std::size_t removed, std::u16string_view inserted) {
+        m_session->take_edit();
         Session::Frames frames;
-        m_open->take_edit();
-        ASSERT_TRUE(m_open->edit(textop::diff(m_open->text(), now), frames));
+        ASSERT_TRUE(m_session->edit(change(text().units().size(), at, removed, inserted), frames));
         send_all(frames);
         save_soon();
     }
@@ -90,38 +93,32 @@ public:
         running = true;
         connect();
     }
-    void end() {
-        m_open.reset();
+    /// What wasn't stored is gone.
+    void kill() {
+        running = m_is_open = false;
         disconnect();
-        running = false;
+        m_session = std::make_shared<Session>(pad, m_stored);
     }
 
 private:
-    struct Copy {
-        std::string writer;
-        Envelope envelope;
-    };
     bool is_linked() const { return online && running; }
-    std::int64_t way() { return 1 + static_cast<std::int64_t>(m_world.dice() % 12); }
+    std::int64_t way() { return 1 + static_cast<std::int64_t>(m_world.below(12)); }
 
     void connect() {
         m_world.after(20, [this, link = ++m_link] {
             if (link != m_link || !is_linked())
                 return;
             fetch();
-            if (m_open)
-                send(m_open->join());
+            if (m_is_open)
+                send(m_session->join());
             else
-                take_copies();
+                tell();
         });
     }
     void disconnect() {
         ++m_link;
         m_pads.leave_all(*this);
-        if (m_open) {
-            m_open->disconnect();
-            save_soon();
-        }
+        m_session->disconnect();
     }
 
     /// Frames arrive in their order, or with the link not at all.
@@ -132,9 +129,17 @@ private:
                 arrive();
         });
     }
+    json::Object understood(const json::Object& frame) const {
+        json::Object rest;
+        for (const auto& [key, value] : frame.members())
+            if (key != "runs" || m_server == Server::KnowsNames)
+                rest.set(key, value);
+        return rest;
+    }
     void send(const json::Object& frame) {
         if (is_linked())
-            on_its_way(m_last_up, [this, frame] { m_pads.receive(*this, m_name, frame); });
+            on_its_way(m_last_up,
+                       [this, frame = understood(frame)] { m_pads.receive(*this, m_name, frame); });
     }
     void send_all(const Session::Frames& frames) {
         for (const auto& frame : frames)
@@ -142,113 +147,56 @@ private:
     }
     void send_text(std::string frame) override {
         on_its_way(m_last_down, [this, frame = std::move(frame)] {
-            if (m_open)
-                receive(json::parse_object(frame).value());
+            if (m_is_open)
+                follow(m_session->on_frame(understood(json::parse_object(frame).value()), m_name));
         });
     }
-    void receive(const json::Object& frame) {
-        const auto arrived = arrival(frame);
-        if (!arrived) {
-            const bool comes_or_goes = frame.text("t") == "pad-people";
-            if (comes_or_goes)
-                m_open->mark_known();
-            auto outcome = m_open->on_frame(frame, m_name);
-            if (const auto meeting = std::move(outcome.meeting))
-                outcome = m_open->settle(*meeting, merge(*meeting));
-            if (comes_or_goes)
-                m_open->mark_known();
-            return follow(outcome);
-        }
-        merge_copies();
-        m_open->mark_known();
-        const auto versions = m_open->versions(*arrived);
-        follow(m_open->load(versions, *arrived, merge(versions, *arrived), m_name));
-    }
     void follow(const Session::Outcome& outcome) {
-        using Join = Session::Outcome::Join;
         send_all(outcome.frames);
-        if (outcome.join == Join::Now)
-            send(m_open->join());
-        else if (outcome.join != Join::No)
-            m_world.after(outcome.join == Join::Soon ? 1000 : 3000, [this, note = m_open] {
-                if (note == m_open && !note->joining() && !note->connected())
-                    send(note->join());
+        if (outcome.joins_later)
+            m_world.after(3000, [this, session = m_session] {
+                if (session == m_session && m_is_open && !session->joining() && !session->connected())
+                    send(session->join());
             });
         if (outcome.text)
             save_soon();
-        if (m_open->unsent())
-            for (const auto& newcomer : outcome.newcomers)
-                deliver(newcomer, copy_for_newcomer(empty_copy(), {.text = m_open->text(),
-                                                                   .known = m_open->known(),
-                                                                   .common = m_stored.common}));
     }
 
     void save_soon() {
-        m_world.after(800, [this, note = m_open] {
-            if (note == m_open)
+        m_world.after(800, [this, session = m_session] {
+            if (session == m_session)
                 save();
         });
+        m_world.after(4000, [this, changes = ++m_changes] {
+            if (changes == m_changes)
+                tell();
+        });
     }
-    void save() {
-        m_open->mark_known();
-        m_stored.text = m_open->text();
-        m_stored.known = m_open->known();
-        m_stored.unsent = m_open->unsent();
-    }
+    void save() { m_stored = m_session->note(); }
 
-    Envelope empty_copy() const {
+    void tell() {
+        if (!is_linked() || (m_is_open && !m_session->is_apart()) || !m_session->note().unsent)
+            return;
         auto copy = Envelope::make(EnvelopeType::Note);
         copy.ts = m_world.now();
-        return copy;
-    }
-    void publish() {
-        if (!is_linked())
-            return;
-        const auto copy = notes::publish(empty_copy(), m_stored);
+        copy = m_session->publish(copy);
+        save();
         for (const auto& other : m_all)
-            if (other.get() != this)
-                deliver(other->m_name, copy);
-    }
-    void deliver(const std::string& account, const Envelope& copy) {
-        const auto& other = *std::ranges::find(m_all, account, [](const auto& pc) { return pc->m_name; });
-        other->m_mailbox.push_back({m_name, copy});
-        other->fetch();
+            if (other.get() != this) {
+                other->m_mailbox[m_name] = copy;
+                other->fetch();
+            }
     }
     void fetch() {
         if (is_linked())
             m_world.after(way(), [this, link = m_link] {
                 if (link != m_link || m_mailbox.empty())
                     return;
-                for (auto& copy : std::exchange(m_mailbox, {})) {
-                    std::erase_if(m_copies, [&](const Copy& older) { return older.writer == copy.writer; });
-                    m_copies.push_back(std::move(copy));
-                }
-                const bool is_there = m_open && m_open->connected();
-                m_world.after(!is_there ? 0 : m_open->is_first() ? 1000 : 4000, [this] { take_copies(); });
-            });
-    }
-    void take_copies() {
-        if (!running)
-            return;
-        merge_copies();
-        if (!m_open && m_stored.unsent)
-            m_world.after(1000 + m_world.dice() % 3000, [this] {
-                if (running && !m_open && m_stored.unsent)
-                    publish();
-            });
-    }
-    void merge_copies() {
-        for (const auto& copy : std::exchange(m_copies, {})) {
-            if (m_open)
+                for (const auto& [writer, copy] : std::exchange(m_mailbox, {}))
+                    follow(m_session->take_copy(copy));
                 save();
-            const auto before = m_stored.text;
-            m_stored = with_copy(m_stored, copy.envelope);
-            if (!m_open)
-                continue;
-            m_open->set_known(m_stored.known);
-            m_open->set_unsent(m_stored.unsent);
-            follow(m_open->take_in(before, diff(before, m_stored.text)));
-        }
+                m_world.after(1000 + static_cast<std::int64_t>(m_world.below(3000)), [this] { tell(); });
+            });
     }
 
     std::string own_address() const override { return {}; }
@@ -256,25 +204,28 @@ private:
     void cut() override {}
     void abandon() override {}
 
+    const Server m_server;
     World& m_world;
     server::Pads& m_pads;
     Others& m_all;
     const std::string m_name;
-    int m_link = 0;
+    bool m_is_open = false;
+    int m_link = 0, m_changes = 0;
     std::int64_t m_last_up = 0, m_last_down = 0;
-    std::shared_ptr<Session> m_open;
     StoredNote m_stored;
-    std::deque<Copy> m_mailbox; ///< on the server
-    std::deque<Copy> m_copies;  ///< that wait to be merged
+    std::shared_ptr<Session> m_session = std::make_shared<Session>(pad, m_stored);
+    std::map<std::string, Envelope> m_mailbox; ///< on the server, by their writers
 };
 
-using Lines = std::vector<std::vector<std::string>>;
+using Words = std::vector<std::u16string>;
 
-Lines lines_of(std::u16string_view text) {
-    Lines lines{{}};
-    std::string word;
-    for (const char unit : textop::utf16_to_string(text) + "\n") {
-        if (unit != ' ' && unit != '\n')
+bool is_space(char16_t unit) { return unit == ' ' || unit == '\n'; }
+
+std::vector<Words> lines_of(std::u16string_view text) {
+    std::vector<Words> lines(1);
+    std::u16string word;
+    for (const auto unit : std::u16string(text) + u'\n') {
+        if (!is_space(unit))
             word += unit;
         else if (!word.empty())
             lines.back().push_back(std::exchange(word, {}));
@@ -285,223 +236,264 @@ Lines lines_of(std::u16string_view text) {
     return lines;
 }
 
-std::u16string text_of(const Lines& lines) {
-    std::string text;
-    for (const auto& line : lines)
-        if (!line.empty())
-            text += fmt::format("{}{}", text.empty() ? "" : "\n", fmt::join(line, " "));
-    return textop::string_to_utf16(text);
+/// In how many histories something came of the text that nobody wanted.
+struct Faults {
+    int lost = 0, mixed = 0, returned = 0, doubled = 0, differ = 0;
+    bool operator==(const Faults&) const = default;
+};
+void PrintTo(const Faults& faults, std::ostream* out) {
+    *out << fmt::format("lost {}, mixed {}, returned {}, doubled {}, differ {}", faults.lost, faults.mixed,
+                        faults.returned, faults.doubled, faults.differ);
 }
 
-/// What came of the words that somebody wrote or deleted.
-struct Faults {
-    int lost = 0, differ = 0, doubled = 0, returned = 0, torn = 0, joined = 0, mixed = 0;
-};
-
 /// Sentences that have words or beginnings in common, as people's do. An asterisk is a word of its own.
-constexpr std::string_view sentences[] = {"tea",           "teabags",          "1 *",
-                                          "10 *",          "I bought a *",     "and a new * for the kitchen",
-                                          "the * is here", "the new * is old", "a *"};
+/// Without it, a line may stand there several times.
+constexpr std::u16string_view sentences[] = {u"1 *",           u"10 *",
+                                             u"I bought a *",  u"and a new * for the kitchen",
+                                             u"the * is here", u"the new * is old",
+                                             u"a *",           u"买*茶叶",
+                                             u"tea",           u"teabags",
+                                             u"买茶"};
 
-/// Each word stands there once, and is known by whoever wrote it and when. Sentences are written as lines of
-/// their own, and only whole ones are deleted.
+/// Everybody writes and deletes lines, sometimes words in the lines of others.
 class History {
 public:
-    explicit History(unsigned seed) : m_world(seed) {
+    explicit History(unsigned seed, Server server = Server::KnowsNames) : m_world(seed) {
         for (unsigned i = 0; i < 2 + seed % 4; ++i)
             m_people.push_back(
-                std::make_unique<PC>(m_world, m_pads, m_people, std::string(1, char('a' + i))));
+                std::make_unique<PC>(m_world, m_pads, m_people, std::string(1, char('a' + i)), server));
     }
 
     void run(Faults& faults) {
-        for (int step = 0; step < 35; ++step) {
+        for (int step = 0; step < 40; ++step) {
             act(step);
             const auto pause = below(10);
-            m_world.pass(static_cast<std::int64_t>(pause == 0  ? 1000 + below(3500)
-                                                   : pause < 4 ? 100 + below(900)
-                                                               : below(100)));
+            m_world.pass(pause == 0 ? 1000 + below(3500) : pause < 4 ? 100 + below(900) : below(100));
         }
-        for (const auto& person : m_people) {
-            if (!person->running)
-                person->start();
-            person->set_link(true);
+        for (const auto& pc : m_people) {
+            if (!pc->running)
+                pc->start();
+            if (!pc->online)
+                pc->set_link(true);
         }
         m_world.pass(15'000);
-        for (const auto& person : m_people)
-            person->close();
+        for (const auto& pc : m_people)
+            pc->close();
         m_world.pass(60'000);
         count(faults);
     }
 
 private:
-    std::size_t below(std::size_t limit) { return m_world.dice() % limit; }
+    struct Line {
+        std::u16string text;
+        LetterName first; ///< tells lines with the same text apart
+        bool is_deleted = false;
+    };
+    std::size_t below(std::size_t limit) { return m_world.below(limit); }
 
     void act(int step) {
         if (below(30) == 0)
             return restart_server();
-        const auto who = below(m_people.size());
-        auto& person = *m_people[who];
+        auto& pc = *m_people[below(m_people.size())];
         const auto what = below(100);
-        if (!person.running) {
+        if (!pc.running) {
             if (what < 60)
-                person.start();
+                pc.start();
         } else if (what < 8) {
-            person.set_link(!person.online);
-        } else if (what < 15) {
-            if (what < 11)
-                m_world.pass(1000); // killed when the text is stored
-            else
-                person.close();
-            person.end();
-        } else if (!person.is_open()) {
-            person.open();
-        } else if (what < 30) {
-            person.close();
+            pc.set_link(!pc.online);
+        } else if (what < 12) {
+            m_world.pass(1000); // until the text is stored
+            pc.kill();
+        } else if (!pc.is_open()) {
+            pc.open();
+        } else if (what < 25) {
+            pc.close();
+        } else if (what < 45) {
+            erase(pc);
+        } else if (what < 60) {
+            below(3) == 0 ? replace_word(pc, step) : add_word(pc, step);
         } else {
-            auto lines = lines_of(person.text());
-            if (what < 45)
-                erase(person, lines);
-            else if (below(3) == 0)
-                write_sentence(person, lines, fmt::format("{}{}", char('a' + who), step));
-            else
-                write(person, lines, fmt::format("{}{}", char('a' + who), step), what < 75);
+            write(pc);
         }
     }
     /// The new server knows no notes, and people come back in any order.
     void restart_server() {
         std::vector<PC*> online;
-        for (const auto& person : m_people)
-            if (person->online)
-                online.push_back(person.get());
-        for (auto* person : online)
-            person->set_link(false);
+        for (const auto& pc : m_people)
+            if (pc->online)
+                online.push_back(pc.get());
+        for (auto* pc : online)
+            pc->set_link(false);
         m_pads = {};
         std::ranges::shuffle(online, m_world.dice);
-        for (auto* person : online) {
-            person->set_link(true);
-            m_world.pass(static_cast<std::int64_t>(below(100)));
+        for (auto* pc : online) {
+            pc->set_link(true);
+            m_world.pass(below(100));
         }
     }
-    void erase(PC& person, Lines& lines) {
-        if (lines.empty())
-            return;
-        auto& line = lines[below(lines.size())];
-        if (m_sentences.erase(line) > 0) {
-            m_deleted_sentences.insert(line);
-            line.clear();
-            return person.write(text_of(lines));
+    /// Somebody presses Enter at the end of a line, or writes in front of one. Somebody else may do the same
+    /// at that moment.
+    void write(PC& pc) {
+        struct Begun {
+            PC* pc;
+            std::u16string rest;
+            LetterName last;
+        };
+        std::vector<Begun> begun;
+        const auto place = below(100);
+        auto& other = *m_people[below(m_people.size())];
+        for (auto* writer : {&pc, &other}) {
+            if (writer == &other && (&pc == &other || !other.running || !other.is_open() || below(3) > 0))
+                continue;
+            std::u16string sentence(sentences[below(std::size(sentences))]);
+            if (const auto star = sentence.find(u'*'); star != sentence.npos) {
+                sentence.replace(star, 1, 1, static_cast<char16_t>(u'A' + m_lines.size() % 26));
+                sentence.insert(star + 1, 1, static_cast<char16_t>(u'a' + m_lines.size() / 26));
+            }
+            const auto text = writer->text().units();
+            std::vector<std::size_t> starts{0};
+            for (std::size_t i = 0; i < text.size(); ++i)
+                if (text[i] == '\n')
+                    starts.push_back(i + 1);
+            const auto start = starts[place % starts.size()];
+            const auto half = sentence.substr(0, 1 + below(sentence.size()));
+            if (start > 0 && below(2) == 0)
+                writer->edit(start - 1, 0, u"\n" + half);
+            else
+                writer->edit(start, 0, half + u"\n");
+            const auto& now = writer->text();
+            m_lines.push_back({sentence, now.name_at(start)});
+            begun.push_back({writer, sentence.substr(half.size()), now.name_at(start + half.size() - 1)});
         }
-        const auto word = line.begin() + static_cast<std::ptrdiff_t>(below(line.size()));
-        if (m_words.erase(*word) == 0)
-            return;
-        m_deleted.insert(*word);
-        line.erase(word);
-        person.write(text_of(lines));
-    }
-    /// In two steps: others may get one half.
-    void write(PC& person, Lines& lines, const std::string& half, bool as_line) {
-        const auto word = half + "z";
-        if (lines.empty() || as_line) {
-            lines.insert(lines.begin() + static_cast<std::ptrdiff_t>(below(lines.size() + 1)), {half});
-            m_words[word] = ++m_lines;
-        } else {
-            auto& line = lines[below(lines.size())];
-            const auto before = below(line.size());
-            const auto known = m_words.find(line[before]);
-            if (known == m_words.end())
-                return;
-            m_words[word] = known->second;
-            line.insert(line.begin() + static_cast<std::ptrdiff_t>(before) + 1, half);
+        // The rest follows when others may have written something.
+        m_world.pass(below(150));
+        for (const auto& [writer, rest, last] : begun) {
+            const auto caret = place_of(*writer, last);
+            if (!rest.empty() && caret)
+                writer->edit(*caret + 1, 0, rest);
+            else
+                EXPECT_TRUE(caret);
         }
-        person.write(text_of(lines));
-        m_world.pass(static_cast<std::int64_t>(below(150)));
-        auto text = person.text();
-        const auto found = text.find(textop::string_to_utf16(half));
-        ASSERT_NE(found, text.npos);
-        person.write(text.insert(found + half.size(), 1, u'z'));
     }
-
-    void write_sentence(PC& person, Lines& lines, const std::string& word) {
-        std::string sentence(sentences[below(std::size(sentences))]);
-        if (const auto star = sentence.find('*'); star != sentence.npos)
-            sentence.replace(star, 1, word);
-        const auto words = lines_of(textop::string_to_utf16(sentence)).front();
-        if (m_deleted_sentences.contains(words))
+    static std::optional<std::size_t> place_of(const PC& pc, LetterName name) {
+        for (std::size_t at = 0; at < pc.text().units().size(); ++at)
+            if (pc.text().name_at(at) == name)
+                return at;
+        return std::nullopt;
+    }
+    /// Adds a word somewhere in a line.
+    void add_word(PC& pc, int step) {
+        const auto text = pc.text().units();
+        std::vector<std::size_t> ends;
+        for (std::size_t i = 1; i < text.size(); ++i)
+            if (is_space(text[i]) && !is_space(text[i - 1]))
+                ends.push_back(i);
+        if (ends.empty())
             return;
-        m_sentences.insert(words);
-        auto length = 1 + below(sentence.size());
-        while (sentence[length - 1] == ' ')
-            --length;
-        const auto begun = textop::string_to_utf16(sentence.substr(0, length));
-        lines.insert(lines.begin() + static_cast<std::ptrdiff_t>(below(lines.size() + 1)),
-                     lines_of(begun).front());
-        person.write(text_of(lines));
-        m_world.pass(static_cast<std::int64_t>(below(150)));
-        auto text = u"\n" + person.text() + u"\n";
-        if (const auto found = text.find(u"\n" + begun + u"\n"); found != text.npos)
-            person.write(text.insert(found + 1 + length, textop::string_to_utf16(sentence.substr(length)))
-                             .substr(1, text.size() - 2));
+        const std::u16string word{u'#', static_cast<char16_t>(u'A' + step)};
+        pc.edit(ends[below(ends.size())], 0, u" " + word);
+        m_words.push_back(word);
+    }
+    /// Pastes a word over one that somebody has added, and that begins alike. Somebody else may do the same.
+    void replace_word(PC& pc, int step) {
+        const auto text = pc.text().units();
+        const auto at = text.find(u'#', below(text.size() + 1));
+        if (at == text.npos)
+            return;
+        const std::u16string word{u'#', static_cast<char16_t>(u'A' + step)};
+        pc.edit(at + 1, 1, word.substr(1));
+        std::erase(m_words, text.substr(at, 2));
+        m_words.push_back(word);
+    }
+    void erase(PC& pc) {
+        if (m_lines.empty())
+            return;
+        auto& line = m_lines[below(m_lines.size())];
+        const auto at = place_of(pc, line.first);
+        const auto text = line.text + u'\n';
+        if (!at || pc.text().units().substr(*at, text.size()) != text)
+            return; // it isn't there, or not all of it yet
+        line.is_deleted = true;
+        const bool with_break_before = *at > 0 && below(2) == 0;
+        pc.edit(*at - with_break_before, text.size(), {});
+        if (below(5) > 0)
+            return;
+        // They didn't mean it. Undoing writes the line again.
+        m_world.pass(below(2) * below(2000));
+        if (!pc.running || !pc.is_open())
+            return;
+        const auto now = pc.text().units();
+        const auto start = std::min(now.rfind(u'\n', std::min(*at, now.size())) + 1, now.size());
+        pc.edit(start, 0, text);
+        m_lines.push_back({line.text, pc.text().name_at(start)});
     }
 
     void count(Faults& faults) const {
-        const auto& text = m_people.front()->stored().text;
-        std::map<std::string, int> found;
-        std::map<int, std::set<std::size_t>> places; // of each line's words
-        bool joined = false;
-        const auto lines = lines_of(text);
-        for (std::size_t i = 0; i < lines.size(); ++i) {
-            std::set<int> here;
-            for (const auto& word : lines[i]) {
-                ++found[word];
-                if (const auto known = m_words.find(word); known != m_words.end()) {
-                    here.insert(known->second);
-                    places[known->second].insert(i);
-                }
+        // How many of each there should be, less those that there are.
+        std::map<std::u16string, int> words;
+        std::map<Words, int> lines;
+        std::set<Words> deleted;
+        for (const auto& word : m_words)
+            ++words[word];
+        for (const auto& line : m_lines) {
+            const auto sentence = lines_of(line.text).front();
+            if (line.is_deleted) {
+                deleted.insert(sentence);
+                continue;
             }
-            joined |= here.size() > 1;
+            ++lines[sentence];
+            for (const auto& word : sentence)
+                ++words[word];
+        }
+        const auto& text = m_people.back()->text().units();
+        for (auto& line : lines_of(text)) {
+            for (const auto& word : line)
+                --words[word];
+            std::erase_if(line, [](const std::u16string& word) { return word.starts_with(u'#'); });
+            if (!line.empty()) // what others added to a deleted line remains
+                --lines[line];
         }
         const auto any = [](const auto& range, auto condition) {
             return std::ranges::any_of(range, condition);
         };
-        faults.lost += any(m_words, [&](const auto& word) { return !found.contains(word.first); });
-        faults.differ += any(m_people, [&](const auto& person) { return person->stored().text != text; });
-        faults.doubled += any(found, [&](const auto& word) {
-            return word.second > 1 && (m_words.contains(word.first) || m_deleted.contains(word.first));
-        });
-        faults.returned += any(m_deleted, [&](const auto& word) { return found.contains(word); });
-        faults.torn += any(places, [](const auto& line) { return line.second.size() > 1; });
-        faults.joined += joined;
-        faults.mixed += any(m_sentences, [&](const auto& sentence) {
-            return std::ranges::find(lines, sentence) == lines.end();
-        });
+        faults.lost += any(words, [](const auto& word) { return word.second > 0; });
+        faults.mixed += any(lines, [](const auto& line) { return line.second > 0; });
+        faults.returned +=
+            any(lines, [&](const auto& line) { return line.second < 0 && deleted.contains(line.first); });
+        faults.doubled += any(words, [](const auto& word) { return word.second < 0; });
+        faults.differ += any(m_people, [&](const auto& pc) { return pc->text().units() != text; });
     }
 
     World m_world;
     server::Pads m_pads;
     PC::Others m_people;
-    std::map<std::string, int> m_words; ///< and the line in which each was written
-    std::set<std::string> m_deleted;
-    std::set<std::vector<std::string>> m_sentences, m_deleted_sentences;
-    int m_lines = 0;
+    std::vector<Line> m_lines;
+    std::vector<std::u16string> m_words; ///< added to lines
 };
+
+/// VELMO_NOTE_HISTORIES=FIRST,COUNT plays others.
+std::pair<unsigned, unsigned> histories() {
+    unsigned first = 0, count = 1000;
+    if (const char* given = std::getenv("VELMO_NOTE_HISTORIES"))
+        std::sscanf(given, "%u,%u", &first, &count);
+    return {first, count};
+}
+
+void play(Server server) {
+    const auto [first, count] = histories();
+    Faults faults;
+    for (auto seed = first; seed < first + count; ++seed) {
+        const auto before = faults;
+        History(seed, server).run(faults);
+        EXPECT_EQ(faults, before) << "seed " << seed;
+    }
+}
 
 } // namespace
 
-TEST(NoteHistories, LoseNoWordAndEndWithOneText) {
-    Faults faults;
-    for (unsigned seed = 0; seed < 1000; ++seed)
-        History(seed).run(faults);
-    // One in ten thousand lost something once.
-    for (const unsigned seed : {7007453, 7139224, 7155627, 7183439, 7184473})
-        History(seed).run(faults);
-    EXPECT_EQ(faults.lost, 0);
-    EXPECT_EQ(faults.differ, 0);
-    // Nobody can know everything when links break, and then words stay.
-    EXPECT_LE(faults.doubled, 20);
-    EXPECT_LE(faults.returned, 100);
-    EXPECT_LE(faults.torn, 50);
-    EXPECT_LE(faults.joined, 10);
-    EXPECT_LE(faults.mixed, 50);
-}
+TEST(NoteHistories, LoseAndMixNothingAndEndWithOneText) { play(Server::KnowsNames); }
+
+/// Then people only hear of each other by copies.
+TEST(NoteHistories, AreAsExactThroughAServerThatKnowsNoNames) { play(Server::KnowsNone); }
 
 } // namespace velmo::notes

@@ -1,6 +1,7 @@
 #include "messenger/notes.h"
 
 #include "core/ids.h"
+#include "messenger/engine/sending.h"
 #include "messenger/notes/live_note.h"
 #include "messenger/notes/live_notes.h"
 #include "messenger/tests/chat_test.h"
@@ -104,10 +105,10 @@ TEST_F(NoteTest, TwoWriteAtOnceAndSeeEachOther) {
     Field adas(ada, chat), bens(ben, chat);
     ASSERT_TRUE(
         eventually([&] { return adas.note().people().size() == 1 && !bens.note().people().empty(); }));
-    // Both write before they receive the other's words.
+    // Both write before they receive the other's words, which get lines of their own.
     adas.write(u"one ");
     bens.write(u"two ");
-    ASSERT_TRUE(eventually([&] { return adas.text().size() == 8 && adas.text() == bens.text(); }));
+    ASSERT_TRUE(eventually([&] { return adas.text().size() == 9 && adas.text() == bens.text(); }));
 
     adas.note().select(4, 4);
     ASSERT_TRUE(eventually(
@@ -210,12 +211,17 @@ TEST_F(NoteTest, ClosingLosesNothing) {
 TEST_F(NoteTest, AnEmptyOrOldTextReplacesNothing) {
     start(ada);
     start(ben);
+    leave_text(ada, u"one ");
+    ASSERT_TRUE(keeps(ben, "one "));
+    const auto names = ben.find<std::string>("SELECT names FROM sharedNote").at(0);
     leave_text(ada, u"one two ");
     ASSERT_TRUE(keeps(ben, "one two "));
     // This is the state of somebody who has just joined, or whose PC was asleep while others wrote.
-    for (const std::string old : {"", "one "}) {
+    for (const auto& [old, old_names] : {std::pair("", SharedText().names()), std::pair("one ", names)}) {
         ASSERT_TRUE(ben->state().store->write([&](sqlite::Connection& db) {
-            return db.run("UPDATE sharedNote SET text = ?1, common = ?1, known = ?1, updatedAt = 1", old);
+            return db.run("UPDATE sharedNote SET text = ?1, names = ?2, known = ?1, knownNames = ?2, "
+                          "updatedAt = 1",
+                          old, old_names);
         }));
         Field bens(ben, chat);
         ASSERT_TRUE(eventually([&] { return bens.note().connected(); }));
@@ -262,7 +268,7 @@ TEST_F(NoteTest, ClosedBeforeTheServerAnswersItIsLeft) {
 }
 
 /// The first answer is about a text that the server has forgotten by then.
-TEST_F(NoteTest, OpenedAgainBeforeTheServerAnswersItWaitsForItsOwnAnswer) {
+TEST_F(NoteTest, OpenedAgainBeforeTheServerAnswersItKeepsItsText) {
     start(ada);
     start(ben);
     leave_text(ada, u"milk bread tea ");
@@ -330,6 +336,28 @@ TEST_F(NoteTest, WhatIsDeletedApartStaysDeleted) {
     EXPECT_THAT(stored(ada), ElementsAre("tea "));
 }
 
+/// Ben's program doesn't name letters, and takes Ada's answer for something else. Both could go on for ever.
+TEST_F(NoteTest, OlderProgramsGetOneAnswer) {
+    start(ada);
+    start(ben);
+    leave_text(ada, u"milk tea ");
+    leave_text(ada, u"tea ");
+    ASSERT_TRUE(keeps(ben, "tea "));
+    for (const std::string text : {"tea ", "milk tea "}) {
+        auto copy = ben->state().envelope(EnvelopeType::Note);
+        copy.conv = chat;
+        copy.text = "milk tea ";
+        ASSERT_TRUE(ben->state().store->write(
+            [&](sqlite::Connection& db) { return queue_envelope(db, {ada.account()}, copy); }));
+        ben->state().wake_outbox();
+        ASSERT_TRUE(eventually([&] {
+            return ada.find<std::int64_t>("SELECT updatedAt FROM sharedNote").at(0) >= copy.ts &&
+                   !ada->state().notes.of(chat);
+        }));
+        EXPECT_THAT(stored(ada), ElementsAre(text));
+    }
+}
+
 /// Ada has the note open all the time, while Ben writes offline.
 TEST_F(NoteTest, CopiesDeleteWhatTheirWriterDeleted) {
     start(ada);
@@ -344,7 +372,9 @@ TEST_F(NoteTest, CopiesDeleteWhatTheirWriterDeleted) {
         })) << textop::utf16_to_string(adas.text());
         ben->stop();
     }
-    EXPECT_EQ(adas.text(), u"adas ");
+    auto text = adas.text();
+    std::erase(text, u'\n');
+    EXPECT_EQ(text, u"adas ");
 }
 
 TEST_F(NoteTest, ALongNoteArrivesWhole) {
@@ -368,11 +398,31 @@ TEST_F(NoteTest, ComesBackAfterItFellBehind) {
     ASSERT_TRUE(
         eventually([&] { return adas.note().people().size() == 1 && !bens.note().people().empty(); }));
     const auto note = ben->state().notes.of(chat);
-    ben->state().net.send({{"t", "pad-leave"}, {"pad", note->pad}});
+    ben->state().net.send({{"t", "pad-leave"}, {"pad", note->pad}, {"runs", ""}});
     note->on_frame({{"t", "error"}, {"pad", note->pad}, {"code", "behind"}});
     EXPECT_FALSE(bens.note().connected());
     adas.write(u"news");
     EXPECT_TRUE(bens.shows(u"news"));
+}
+
+/// Somebody else's server may drop the names of letters. Then Ada and Ben can't write together live.
+TEST_F(NoteTest, ThroughAServerThatKnowsNoNamesOthersHearWhenOnePauses) {
+    start(ada);
+    start(ben);
+    std::vector<Field> fields;
+    for (auto* user : {&ada, &ben}) {
+        const auto& field = fields.emplace_back(*user, chat);
+        ASSERT_TRUE(eventually([&] { return field.note().connected(); }));
+        const auto note = (*user)->state().notes.of(chat);
+        note->on_frame({{"t", "pad"}, {"pad", note->pad}, {"text", "other "}, {"rev", 0}});
+        EXPECT_TRUE(field.note().by_copies());
+    }
+    auto &adas = fields[0], &bens = fields[1];
+    adas.append(u"tea ");
+    EXPECT_TRUE(bens.shows(u"tea "));
+    bens.append(u"cake ");
+    EXPECT_TRUE(adas.shows(u"tea cake "));
+    EXPECT_FALSE(adas.note().connected() || bens.note().connected());
 }
 
 TEST_F(NoteTest, SecretChatsAndLeftGroupsHaveNone) {
