@@ -20,21 +20,6 @@ std::size_t end_of_line(std::u16string_view text, std::size_t at) {
     return std::min(text.find(u'\n', at), text.size());
 }
 
-/// Whether words that are missing in one place of a text are in others. Then they were only moved.
-class MovedWords {
-public:
-    explicit MovedWords(Words text) {
-        for (const auto& word : text)
-            m_texts.insert(word.text);
-    }
-    bool are_all(Words line) const {
-        return std::ranges::all_of(line, [&](const Word& word) { return m_texts.contains(word.text); });
-    }
-
-private:
-    std::set<std::u16string_view> m_texts;
-};
-
 /// The words that are in a text or were told to others, with their places in a text that has all of them.
 std::vector<Word> traced_words(const SharedText& all, const SharedText& text, const SharedText& told) {
     std::map<LetterName, std::size_t> places;
@@ -160,7 +145,14 @@ TextOp edit_to_told(const SharedText& text, const SharedText& told) {
 
     // Only whole words are the same. Everything between them is replaced if it differs.
     TextOp op;
-    const MovedWords moved(words);
+    std::set<std::u16string_view> texts;
+    for (const auto& word : words)
+        texts.insert(word.text);
+    // Words that are missing in one place, but are in others, were only moved.
+    const auto is_moved = [&](std::u16string_view line) {
+        return std::ranges::all_of(words_of(line),
+                                   [&](const Word& word) { return texts.contains(word.text); });
+    };
     std::size_t at = 0, told_at = 0;
     const auto replace_until = [&](std::size_t end, std::size_t told_end) {
         auto part = std::u16string_view(told.units()).substr(told_at, told_end - told_at);
@@ -171,7 +163,7 @@ TextOp edit_to_told(const SharedText& text, const SharedText& told) {
         op.remove(end - at);
         while (!part.empty()) {
             const auto line = part.substr(0, end_of_line(part, 0) + 1);
-            op.insert(!moved.are_all(words_of(line)) ? line : line.ends_with(u'\n') ? u"\n" : u" ");
+            op.insert(!is_moved(line) ? line : line.ends_with(u'\n') ? u"\n" : u" ");
             part.remove_prefix(line.size());
         }
     };
@@ -223,12 +215,14 @@ bool take_unnamed(SharedText& text, const SharedText& told, const UnnamedText& t
         ends_open = last > 0 && here[last - 1] != '\n';
     }
 
-    const MovedWords moved(written.words);
-    std::vector<Word> deleted;
-    for (const auto line : lines_of(written.deleted))
-        if (!moved.are_all(line))
-            deleted.insert(deleted.end(), line.begin(), line.end());
-    const auto deleted_here = find_deleted(deleted, words_here);
+    // What the copy still has wasn't deleted, but moved.
+    std::map<std::u16string_view, int> spare;
+    for (const auto& word : words_here)
+        spare[word.text] += word.is_there;
+    for (const auto& word : written.words)
+        --spare[word.text];
+    auto deleted_here = find_deleted(written.deleted, words_here);
+    std::erase_if(deleted_here, [&](const Word& word) { return spare[word.text]-- <= 0; });
     auto more = all, less = text;
     insertions.apply_to(more);
     less.erase(letters_of(all, text.letters(), deleted_here).with(all.letters().without(text.letters())));
