@@ -16,13 +16,12 @@ LetterNames letters_of(const SharedText& text, const LetterNames& there, Words w
         std::fill(are_gone.begin() + static_cast<std::ptrdiff_t>(begin),
                   are_gone.begin() + static_cast<std::ptrdiff_t>(end), true);
     };
-    const auto is_blank = [&](std::size_t at) { return text::is_space(units[at]) && units[at] != '\n'; };
     for (const auto& word : words) {
         auto begin = word.at, end = word.end;
-        while (begin > 0 && is_blank(begin - 1))
+        while (begin > 0 && is_blank(units[begin - 1]))
             --begin;
         if (begin == 0 || units[begin - 1] == '\n')
-            for (begin = word.at; end < units.size() && is_blank(end); ++end)
+            for (begin = word.at; end < units.size() && is_blank(units[end]); ++end)
                 ;
         remove(begin, end);
     }

@@ -153,7 +153,7 @@ Session::Outcome Session::merge_there() {
     if (!m_note.text.agrees_with(there))
         m_note.text = renamed(m_note.text); // The server's can't change.
     const auto before = m_note.text;
-    reconcile(m_note.text, there);
+    drop_twins(m_note.text, there);
     m_note.text.merge(there);
     m_note.unsent |= m_note.text.units() != before.units();
     return take_in(before);
@@ -188,9 +188,13 @@ bool Session::edit(const TextOp& typed, Frames& frames) {
     // Letters with names that were used before would get lost: others take them for known, or for deleted.
     if (m_next.writer == 0 || !m_note.text.is_unused(m_next))
         m_next = {new_writer(), 1};
+    const auto before = m_note.text;
     if (!(m_shown ? *m_shown : m_note.text).edit(typed, m_next))
         return false;
-    move_selections(m_shown ? m_note.text.merge(*m_shown) : typed);
+    if (m_shown)
+        m_note.text.merge(*m_shown);
+    move_selections(
+        before.edit_to(m_note.text)); // The server gets whole words, which may be more than was typed.
     m_note.unsent = true;
     m_note.is_answered = false;
     send_news(frames);

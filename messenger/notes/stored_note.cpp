@@ -24,8 +24,8 @@ constexpr std::size_t most_deleted = 120;
 /// Names that take less room than this, in bytes, aren't worth forgetting anything.
 constexpr std::size_t fewest_names = 2'000;
 
-/// Makes a text read like another one.
-void rewrite(SharedText& text, std::u16string_view units, std::int64_t time) {
+/// Makes a text read exactly like another one.
+void take_over(SharedText& text, std::u16string_view units, std::int64_t time) {
     LetterName next{made_up_writer(text.names(), time), 1};
     text.edit(textop::diff(text.units(), units), next);
 }
@@ -38,7 +38,7 @@ SharedText stored_text(const std::string& text, const std::optional<std::string>
         return std::move(*read);
     auto named = before;
     take_unnamed(named, before, {units, textop::diff(units, before.units()), made_up_writer(text, time)});
-    rewrite(named, units, time); // mostly blanks
+    take_over(named, units, time); // mostly blanks
     return named;
 }
 
@@ -166,7 +166,7 @@ void take_copy(StoredNote& note, const Envelope& copy) {
         // Such a program may take every answer for something new, and answer as well, for ever.
         const bool insists = differs && note.is_answered && has_words_of(units, merged.units());
         if (insists || (!differs && !note.unsent)) // the same blanks, too
-            rewrite(merged, units, copy.ts);
+            take_over(merged, units, copy.ts);
         unsent = differs && !insists;
         unsent = unsent && (note.unsent || !std::exchange(note.is_answered, true));
     }

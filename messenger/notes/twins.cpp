@@ -13,8 +13,29 @@ bool any_made_up(const LetterNames& names) {
     return !names.empty() && names.ranges().back().first.is_made_up(); // They come last.
 }
 
-/// Leaves words that both texts have only in one of them, if their names were made up: everybody keeps the
-/// smaller name.
+} // namespace
+
+std::uint64_t made_up_writer(std::string_view text, std::int64_t time) {
+    constexpr std::int64_t minute = 60'000;
+    constexpr std::uint64_t latest = (std::uint64_t(1) << 26) - 1, most = (std::uint64_t(1) << 21) - 1;
+    ByteArray<8> hash;
+    std::ranges::copy_n(sha256(bytes_of(text)).begin(), hash.size(), hash.begin());
+    return LetterName::made_up | (static_cast<std::uint64_t>(time / minute) & latest) << 37 |
+           (std::bit_cast<std::uint64_t>(hash) & most) << 16;
+}
+
+SharedText renamed(const SharedText& text) {
+    SharedText fresh;
+    fresh.insert(0, text.units(), {made_up_writer(text.names(), 0), 1});
+    return fresh;
+}
+
+SharedText rewritten(const SharedText& text, const LetterNames& deleted) {
+    auto fresh = renamed(text);
+    fresh.erase(text.letters().with(deleted.without(deleted.without(text.seen()))));
+    return fresh;
+}
+
 void drop_twins(SharedText& one, SharedText& other) {
     const auto ones = one.letters().without(other.seen()), others = other.letters().without(one.seen());
     if (ones.empty() || others.empty() || (!any_made_up(ones) && !any_made_up(others)))
@@ -41,29 +62,6 @@ void drop_twins(SharedText& one, SharedText& other) {
                other_gone = letters_of(other, other.letters(), other_dropped, others);
     one.erase(gone);
     other.erase(other_gone);
-}
-
-} // namespace
-
-std::uint64_t made_up_writer(std::string_view text, std::int64_t time) {
-    constexpr std::int64_t minute = 60'000;
-    constexpr std::uint64_t latest = (std::uint64_t(1) << 26) - 1, most = (std::uint64_t(1) << 21) - 1;
-    ByteArray<8> hash;
-    std::ranges::copy_n(sha256(bytes_of(text)).begin(), hash.size(), hash.begin());
-    return LetterName::made_up | (static_cast<std::uint64_t>(time / minute) & latest) << 37 |
-           (std::bit_cast<std::uint64_t>(hash) & most) << 16;
-}
-
-SharedText renamed(const SharedText& text) {
-    SharedText fresh;
-    fresh.insert(0, text.units(), {made_up_writer(text.names(), 0), 1});
-    return fresh;
-}
-
-SharedText rewritten(const SharedText& text, const LetterNames& deleted) {
-    auto fresh = renamed(text);
-    fresh.erase(text.letters().with(deleted.without(deleted.without(text.seen()))));
-    return fresh;
 }
 
 void reconcile(SharedText& one, SharedText& other) {

@@ -13,8 +13,11 @@ SharedText renamed(const SharedText& text);
 /// these letters. Otherwise, there would be more and more over the years.
 SharedText rewritten(const SharedText& text, const LetterNames& deleted);
 
-/// Call this before two texts are merged. If two people have got the same words in different ways, and made
-/// up their names, only one of both texts keeps them. If the texts contradict each other, both get new names.
+/// Two people may have got the same words in different ways, and made up their names. Leaves such words only
+/// in one of both texts: everybody keeps the smaller name.
+void drop_twins(SharedText& one, SharedText& other);
+/// Call this before two texts are merged. If they contradict each other, both get new names. Then drops
+/// twins.
 void reconcile(SharedText& one, SharedText& other);
 
 } // namespace velmo::notes

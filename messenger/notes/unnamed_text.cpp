@@ -1,6 +1,5 @@
 #include "messenger/notes/unnamed_text.h"
 
-#include "core/text.h"
 #include "messenger/notes/deleted_words.h"
 
 #include <algorithm>
@@ -13,8 +12,6 @@ namespace {
 
 /// A copy that differs in more places is added as a whole.
 constexpr std::size_t most_insertions = 2'000;
-
-bool is_blank(char16_t unit) { return unit != '\n' && text::is_space(unit); }
 
 std::size_t end_of_line(std::u16string_view text, std::size_t at) {
     return std::min(text.find(u'\n', at), text.size());

@@ -129,6 +129,8 @@ std::vector<LinePair> Comparison::likely_pairs(std::span<const Words> copied, st
 
 } // namespace
 
+bool is_blank(char16_t unit) { return unit != '\n' && text::is_space(unit); }
+
 std::vector<Word> words_of(std::u16string_view units) {
     std::vector<Word> words;
     std::size_t line = 0;

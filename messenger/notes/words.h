@@ -17,6 +17,8 @@ struct Word {
 };
 using Words = std::span<const Word>;
 
+/// Whether this stands between the words of a line.
+bool is_blank(char16_t unit);
 std::vector<Word> words_of(std::u16string_view text);
 std::vector<Words> lines_of(Words words);
 

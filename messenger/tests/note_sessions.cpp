@@ -198,6 +198,20 @@ TEST_F(NoteSession, TellsACaretAgainThatAnEditMayHaveMet) {
     EXPECT_TRUE(session.repeat_selection().empty());
 }
 
+/// The server gets a whole word for it, and moves the caret behind that.
+TEST_F(NoteSession, TellsACaretInAWordThatWasTypedOver) {
+    connect();
+    write(u"red tea");
+    take({{"t", "pad-ack"}, {"rev", ++revision}});
+    Session::Frames frames;
+    session.select(Selection{0, 4}, frames);
+    write(u"btea");
+    session.select(Selection{1, 1}, frames);
+    frames = take({{"t", "pad-ack"}, {"rev", ++revision}}).frames;
+    ASSERT_EQ(frames.size(), 1U);
+    EXPECT_EQ(json::write(*frames.front().find("sel")), "[1,1]");
+}
+
 TEST_F(NoteSession, TellsWhenNothingIsSelectedAnyMore) {
     connect();
     Session::Frames frames;
